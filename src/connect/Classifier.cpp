@@ -12,7 +12,7 @@ void checkProbability(float p, const char* fault) {
 
 void checkActivation(float p) { checkProbability(p, "Illegal activation value"); }
 
-/// The index of the greatest value above 0; the lower one of equals.
+/// The index of the greatest value. 0 when none is above 0; the lowest index among equals.
 int strongest(const float* values, int n) {
     int best = 0;
     float highest = 0.0f;
@@ -25,7 +25,7 @@ int strongest(const float* values, int n) {
     return best;
 }
 
-/// -ln p; what can't be is taken for very unlikely.
+/// -ln p. A probability of 0 counts as very low.
 double surprise(float p) { return -std::log(std::max(static_cast<double>(p), 1e-20)); }
 
 }  // namespace

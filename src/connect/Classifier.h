@@ -12,11 +12,11 @@ class Classifier : public Learner {
 public:
     double evalError(const Vector<short>& targetX, const Matrix<float>& in) override;
     double evalError(const Matrix<float>& targets, const Matrix<float>& in) override;
-    /// -ln of each class's probability, for a single row of inputs. With integers only: the same on
-    /// every processor.
+    /// Computes the costs of all classes, -ln of their probabilities, for a single row of inputs.
+    /// Uses integers only, so the results are the same on every processor.
     virtual void logeval(Matrix<Fixed16>& out, const Matrix<Fixed16>& in) = 0;
 
-    /// The share of patterns that get another class than their target.
+    /// The share of patterns that are put into another class than their target.
     double classError(const Vector<short>& targetX, const Matrix<float>& in);
     double classError(const Matrix<float>& targets, const Matrix<float>& in);
 

@@ -9,12 +9,12 @@ class ClassifierGlim : public FloatNetwork<Classifier> {
     QEL_OBJECT("com/velmorantigrix/tessaron/connect/ClassifierGlim", Classifier)
 
 public:
-    /// With random weights.
+    /// Makes a network with random weights.
     ClassifierGlim(int outputN, int inputN);
     static Ref<RefObject> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<ClassifierGlim>(); }
 
-    /// Not available: a `ClassifierMlp` has one.
+    /// Always throws. A `ClassifierMlp` can do it.
     void logeval(Matrix<Fixed16>& out, const Matrix<Fixed16>& in) override;
 
 private:

@@ -11,18 +11,18 @@ class ClassifierMlp : public Network<Classifier> {
     QEL_OBJECT("com/velmorantigrix/tessaron/connect/ClassifierMlp", Classifier)
 
 public:
-    /// With random weights.
+    /// Makes a network with random weights.
     ClassifierMlp(int outputN, int hiddenN, int inputN);
     static Ref<RefObject> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<ClassifierMlp>(); }
 
     void randomize() override;
-    /// Weights are multiples of 1/65536.
+    /// The weights as they are kept, as multiples of 1/65536.
     void getWeights(Vector<float>& w) const override;
     void setWeights(const Vector<float>& w) override;
     void logeval(Matrix<Fixed16>& out, const Matrix<Fixed16>& in) override;
 
-    // Not available with fixed-point weights.
+    // These always throw, since the weights are only kept in fixed point.
     void eval(Matrix<float>& out, const Matrix<float>& in) override;
     void errorDelta(Matrix<float>& delta, const Vector<short>& targetX,
                     const Matrix<float>& in) override;

@@ -4,7 +4,7 @@ namespace QEL {
 
 namespace {
 
-/// To the nearest.
+/// Divides by 2^bits and rounds to the nearest.
 int shiftRight(int value, int bits) { return ((value >> (bits - 1)) + 1) >> 1; }
 
 short shorten(int value, int bits, int lowest) {
@@ -71,7 +71,8 @@ void FeatNet::look(int frameX) {
             courses_[d * courseN_ + i] = shorten(in[d], 16 - kSourceBits, -ShortLayer::kHighest);
         }
     }
-    // What stands in for a frame must not stay when that one comes.
+    // When a frame was missing and another one stood in, the courses are made anew: the missing one
+    // may have come by then.
     followingX_ = last < end ? FrameIndexNULL : frameX + stepN_;
 }
 

@@ -7,7 +7,8 @@ namespace QEL {
 // Networks in 16.16 fixed point, with integers only: the same on every processor. Sums that leave
 // the range stop at its limits.
 
-/// Becomes a * b^T. A last column that only b has is a bias; the extra column stays 0.
+/// Computes out = a * b^T. When b has one column more than a, that is a bias. When `out` has one
+/// column more than needed, that stays 0.
 void mulMT(Matrix<Fixed16>& out, const Matrix<Fixed16>& a, const Matrix<Fixed16>& b,
            bool extraColumn);
 void tanh(Matrix<Fixed16>& m);
@@ -20,14 +21,14 @@ void loftmax(Matrix<Fixed16>& m);
 class FixedLayer {
 public:
     FixedLayer() = default;
-    /// All weights are 0.
+    /// Makes a layer whose weights are all 0.
     FixedLayer(int unitN, int inputN);
 
     int getUnitN() const { return unitN_; }
     int getInputN() const { return inputN_; }
 
-    /// Takes all weights from calls of `next`: unit by unit, in each first those of the inputs,
-    /// then the bias.
+    /// Sets all weights from calls of `next`, unit by unit. Each unit has the weights of its inputs
+    /// first, then its bias.
     template <class F>
     void fill(F next) {
         areSmall_ = true;
@@ -54,8 +55,7 @@ private:
 
     int unitN_ = 0;
     int inputN_ = 0;
-    int stride_ =
-        0;  // Of the two below. Fills up rows with zeros, which need no loop of their own.
+    int stride_ = 0;     // The length of a row below. Zeros fill it up, which saves a further loop.
     Array<short> high_;  // Each weight is 65536 * high + low, both with a sign.
     Array<short> low_;
     Array<Fixed16> biases_;

@@ -62,7 +62,7 @@ int HnnClassifier::getUsableClassN() const {
 int HnnClassifier::findRow(int t, const void* values, int n) const {
     if (frameX_ < 0 || t < frameX_ || t - frameX_ >= posteriorA_.rows()) return -1;
     const int row = t - frameX_;
-    // Numbers begin anew with each utterance, so the values have to match too.
+    // Compares the values, too, since frame numbers begin anew with each utterance.
     const bool isKnown = n == input_.cols() &&
                          std::memcmp(values, input_[row], sizeof(Fixed16) * std::size_t(n)) == 0;
     return isKnown ? row : -1;

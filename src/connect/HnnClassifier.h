@@ -13,9 +13,9 @@ class HnnClassifier : public HnnPredictor {
     QEL_OBJECT("com/velmorantigrix/tessaron/connect/HnnClassifier", HnnPredictor)
 
 public:
-    /// All classes are equally frequent.
+    /// Takes all classes for equally frequent.
     HnnClassifier(const String& name, Classifier* classifier);
-    /// Enters the new predictor into the map, where it may replace one of the same name.
+    /// Makes a predictor and enters it into the map, where it replaces one of the same name.
     static Ref<HnnClassifier> newInstance(const String& name, Classifier* classifier,
                                           HnnPredictorMap* map);
     static Ref<RefObject> readAndConstruct(ObjectInputStream* in);
@@ -44,7 +44,8 @@ private:
     void evaluate(int t);
 
     String name_;
-    int frameX_ = -1;  // The number of the first row of the next two; -1 when they hold nothing.
+    // The frame number of the first row of the next two matrices; -1 when they hold nothing.
+    int frameX_ = -1;
     Matrix<Fixed16> posteriorA_;
     Matrix<Fixed16> input_;
     Vector<float> priorA_;

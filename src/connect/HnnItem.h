@@ -7,7 +7,7 @@ namespace QEL {
 
 class HnnTree;
 
-/// A model of a net tree.
+/// A node or leaf of a net tree. Each is a model.
 class HnnItem : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/connect/HnnItem", RefObject)
 
@@ -17,22 +17,24 @@ public:
     String toString() const override;
 
     const String name;
-    short depth = 0;       ///< Nodes above the item when paths were last derived.
-    long long direct = 0;  ///< Its way from the root then, the first choice in the lowest bits.
-    double count = 0.0;    ///< Frames that belong to it.
+    short depth = 0;  ///< How many nodes are above the item. Derived by `HnnTree::update`.
+    /// The way from the root to the item: the position of the child in each node, the first one in
+    /// the lowest bits. Derived by `HnnTree::update`.
+    long long direct = 0;
+    double count = 0.0;  ///< How many frames belong to it.
 
 protected:
-    /// The attributes that all items have.
+    /// The part of the text that all items have: their attributes.
     String attributesToString() const;
 };
 
-/// Chooses among its children.
+/// An inner node, which chooses among its children.
 class HnnNode : public HnnItem {
     QEL_OBJECT("com/velmorantigrix/tessaron/connect/HnnNode", HnnItem)
 
 public:
     using HnnItem::HnnItem;
-    /// A node over items of the tree, which it enters there.
+    /// Makes a node over items of the tree and enters it there.
     static Ref<HnnNode> newInstance(const String& name, const Array<String>& childNames,
                                     HnnTree* tree);
     static Ref<RefObject> readAndConstruct(ObjectInputStream* in, HnnTree* tree);
@@ -46,12 +48,12 @@ public:
     /// Writes the patterns, if any, to a file of the node's name.
     void saveSampler(const String& path, bool flag) const;
     void normalizeSampler(const Vector<float>& mean, const Vector<float>& scale);
-    /// Where the node's patterns go. Refuses a name that leads out of the directory.
+    /// The file for the node's patterns. Throws for a name that leads out of the directory.
     String samplePathIn(const String& directory) const;
 
     Ref<Sampler> sampler;         ///< May be null.
     Ref<HnnPredictor> predictor;  ///< Null when all children are equally likely.
-    Array<int> childA;            ///< The children's numbers.
+    Array<int> childA;            ///< The numbers of the children in the tree.
 };
 
 class HnnLeaf : public HnnItem {
@@ -59,7 +61,7 @@ class HnnLeaf : public HnnItem {
 
 public:
     HnnLeaf(const String& name, int gaussX) : HnnItem(name), gaussX(gaussX) {}
-    /// A leaf that it enters into the tree.
+    /// Makes a leaf and enters it into the tree.
     static Ref<HnnLeaf> newInstance(const String& name, int gaussX, HnnTree* tree);
     static Ref<RefObject> readAndConstruct(ObjectInputStream* in, HnnTree* tree);
     static void registerClassForDeserialization() { registerReader<HnnLeaf>(); }
@@ -67,7 +69,7 @@ public:
     void write(ObjectOutputStream* out, const HnnTree* tree) const override;
     String toString() const override;
 
-    int gaussX;  ///< The leaf's accumulator, or `INDEXNULL`.
+    int gaussX;  ///< The number of the leaf's accumulator, or `INDEXNULL`.
 };
 
 }  // namespace QEL

@@ -6,16 +6,16 @@
 
 namespace QEL {
 
-/// Tells how likely each child of a tree's node is. Keeps the costs of the last frame, since many
-/// models ask for them: one thread at a time.
+/// Tells how likely each child of a tree's node is. Serves one thread at a time, since it keeps the
+/// costs of the last frame: many models ask for them.
 class HnnPredictor : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/connect/HnnPredictor", RefObject)
 
 public:
     virtual String getName() const = 0;
-    /// A class is a child, by its position.
+    /// How many classes there are. A class is the position of a child.
     virtual int getClassN() const = 0;
-    /// ln of the share of frames that belong to the class.
+    /// The logarithm of the share of frames that belong to the class.
     virtual double getPrior(int c) const = 0;
     // The cost of a class, -ln of its probability. `t` is the number of the frame, or of the first
     // row of the block.
@@ -25,7 +25,8 @@ public:
     virtual void computePosteriors(FeatureFrame* frame, int t) = 0;
     virtual void write(ObjectOutputStream* out) const = 0;
 
-    /// How many classes have both a prior and a cost. Stored ones may have more of either.
+    /// How many classes have both a prior and a cost. Stored predictors may have more of one than
+    /// of the other.
     virtual int getUsableClassN() const { return getClassN(); }
 };
 
@@ -36,7 +37,7 @@ class HnnPredictorMap : public IndexMapRef<RefObject, int, String, Ref<HnnPredic
 public:
     /// Replaces a predictor of the same name. Returns the index.
     int put(HnnPredictor* predictor);
-    /// Null when there is none.
+    /// The predictor of this name, or null.
     HnnPredictor* find(const String& name) const;
     void remove(const String& name) { map_.remove(name); }
 

@@ -18,18 +18,19 @@ const HnnNode* nodeOf(const Ref<HnnItem>& item) {
     return dynamicCast<HnnNode>(static_cast<const RefObject*>(item.get()));
 }
 
-/// -ln of the share of each of n children, in single precision before the logarithm.
+/// The cost of one of n equally likely children. The number is rounded to single precision before
+/// the logarithm.
 double uniformCost(int childN) { return std::log(static_cast<double>(static_cast<float>(childN))); }
 
-/// Goes through items depth first with a stack of its own.
+/// Goes through items depth first, without recursion.
 class Walk {
 public:
     explicit Walk(const Array<Ref<HnnItem>>& items)
         : items_(items), isSeen_(static_cast<std::size_t>(items.size())) {}
 
-    /// An item that must not be met.
+    /// From now on, throws when it meets this item.
     void exclude(int x) { isSeen_[x] = true; }
-    /// An item that may be met again.
+    /// From now on, may meet this item again.
     void allow(int x) { isSeen_[x] = false; }
 
     template <class Enter, class Leave>
@@ -145,7 +146,7 @@ void HnnTree::beginCall() {
     }
 }
 
-/// Leaves share their ways, so each item is costed once in a call.
+/// Leaves share parts of their ways, so the cost of each item is computed once in a call.
 template <class Input>
 const HnnTree::Way& HnnTree::findCosts(const Input& input, int t, int model) {
     int n = 0;
@@ -173,7 +174,7 @@ const HnnTree::Way& HnnTree::findCosts(const Input& input, int t, int model) {
                 way.isStopped = true;
             }
         }
-        // Only a finished item counts, should a predictor throw.
+        // Marked last: a predictor may throw, and then the item has no valid cost.
         way.stamp = stamp_;
         ways_[x] = way;
     }
@@ -261,7 +262,7 @@ void HnnTree::update() {
     if (rootX_ != INDEXNULL) updateDFS(rootX_, 0, 0);
 }
 
-/// From all nodes on that are nobody's child.
+/// Updates the items below each node that has no parent.
 void HnnTree::updateTops() {
     std::vector<bool> isChild(static_cast<std::size_t>(map_.values().size()));
     map_.forEach([&](int i) {
@@ -269,7 +270,7 @@ void HnnTree::updateTops() {
         if (!node) return;
         for (const int child : node->childA) isChild[child] = true;
     });
-    // One for all, since there may be thousands.
+    // One walk for all of them, since there may be thousands.
     Walk fromTop(map_.values());
     Array<int> met;
     map_.forEach([&](int i) {
@@ -294,7 +295,7 @@ void HnnTree::updateDFS(int x, short depth, long long direct) {
     });
 }
 
-/// `direct` is for an item without parent.
+/// `direct` is only used for an item without parent.
 void HnnTree::updateItem(int x, int parentX, int position, int depth, long long direct) {
     HnnItem* item = map_.valueAt(x).get();
     if (depth > kMaxDepth) QEL_THROW(IllegalArgumentException, "HnnTree: too many levels");
@@ -503,7 +504,7 @@ Ref<HnnNode> HnnTree::addNode(const String& name, const Array<String>& childName
     if (fits) {
         node->predictor = predictor;
     } else {
-        // Was for fewer children.
+        // The predictor was trained for fewer children.
         *Log::getInfo() << "WARNING: The predictor of " + name + " has too few classes\n";
         predictors_->remove(name);
     }
@@ -526,7 +527,7 @@ int HnnTree::addFromTree(InducerTree* t) {
 
 int HnnTree::makeNode(const Array<int>& members, int& counter, const String& prefix,
                       const String& description) {
-    // The tree would lose a leaf of the same name.
+    // Takes a number whose name no leaf has: the new node would replace that leaf.
     const auto isLeaf = [&] {
         const int x = map_.getIndex(prefix + String::valueOf(counter));
         return x != INDEXNULL && !nodeOf(map_.valueAt(x));
@@ -534,7 +535,8 @@ int HnnTree::makeNode(const Array<int>& members, int& counter, const String& pre
     while (isLeaf()) ++counter;
     const Ref<HnnNode> node(new HnnNode(prefix + String::valueOf(counter)));
     node->childA = members;
-    // Of an older node, and found again when the tree is read.
+    // A predictor of this name belongs to an older node. It would be given to the new one when the
+    // tree is read.
     if (predictors_) predictors_->remove(node->name);
     *Log::getInfo() << "[ " + String::valueOf(counter) + " ]  " + node->name + description + "\n";
     ++counter;
@@ -552,7 +554,7 @@ int HnnTree::joinMembers(const Array<int>& members, int& counter, const String& 
 
 Array<int> HnnTree::mergeDFS(int x, int levelN, int& counter, const String& prefix) {
     map_.castIndex(x);
-    // New nodes may take the places of old ones that are still to be visited.
+    // A copy, since new nodes may replace old ones that are still to be visited.
     const Array<Ref<HnnItem>> items = map_.values();
     struct Part {
         int height;
@@ -592,7 +594,8 @@ String HnnTree::merge(const String& name, int levelN, const String& prefix) {
     if (x == INDEXNULL) {
         QEL_THROW(NoSuchElementException, "No tree node named " + name + " found");
     }
-    // The old nodes stay, since others stand above them.
+    // The old nodes stay, since others may have them as children. So new numbers begin above
+    // theirs.
     constexpr int kHighest = 1 << 30;
     int counter = 1;
     for (const Ref<HnnItem>& item : map_.values()) {
@@ -712,7 +715,7 @@ void HnnTree::createAccus() {
         areSound = areSound && gaussX >= 0 && gaussX < leaves.size() && !isUsed[gaussX];
         if (areSound) isUsed[gaussX] = true;
     }
-    // Stored numbers may belong to another pool.
+    // Stored numbers may belong to other statistics.
     for (int g = 0; !areSound && g < leaves.size(); ++g) leafAt(leaves[g])->gaussX = g;
 }
 

@@ -18,21 +18,21 @@ class HnnTree : public IndexMapRef<ModelerFeature, int, String, Ref<HnnItem>> {
     QEL_OBJECT("com/velmorantigrix/tessaron/connect/HnnTree", ModelerFeature)
 
 public:
-    /// A tree without items. Nodes find their predictors in the map.
+    /// Makes a tree without items. Nodes will find their predictors in the map.
     static Ref<HnnTree> construct(int dimN, HnnPredictorMap* predictors);
     static Ref<RefObject> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<HnnTree>(); }
 
     bool hasNames() const override { return true; }
     int getModelN() const override { return getSize(); }
-    /// With a count threshold, the number of the node that stands for the model.
+    /// The number of a model. With a count threshold, that of the node that stands for it.
     int indexOf(const String& name) const override;
     const String& nameOf(int i) const override { return getItem(i)->name; }
     HnnItem* getItem(int i) const { return map_.getValue(i).get(); }
     int getRootX() const { return rootX_; }
     Ref<HnnPredictorMap> getPredictorMap() const { return predictors_; }
 
-    // Costs. What the root doesn't reach costs 0.
+    // Costs of models. Those that can't be reached from the root cost 0.
     using ModelerFeature::modelScore;
     void modelScore(FeatureFrame* frame, int t, const int* models, ModelScore* out,
                     unsigned int n) override;
@@ -42,19 +42,20 @@ public:
         modelScore(frame, t, models, out, n);
     }
     ModelScore score(FeatureFrame* frame, int t, int model);
-    /// Without the priors.
+    /// The cost without the priors.
     ModelScore modelPosterior(FeatureFrame* frame, int t, int model);
     ModelScore modelPrior(int model) const;
 
-    /// Nodes that were seen less often stand for all below them. Returns how many models are left.
+    /// Sets how often a node has to be seen to count for itself. A node that was seen less often
+    /// stands for all items below it. Returns how many models are left.
     int setCountT(double countT);
-    /// Also begins `targetNA` and `bufferNA` anew.
+    /// Sets the root, and gives `targetNA` and `bufferNA` their first values.
     void setRootX(int x);
-    // Derive what `depth` and `direct` of the items tell. Scoring doesn't need them.
+    // These compute `depth` and `direct` of the items anew. Scoring doesn't need them.
     void update();
     void update(int x);
     void updateDFS(int x, short depth, long long direct);
-    /// The items on the way from the root.
+    /// Lists the items on the way from the root to this one.
     String trace(const String& name);
     String toString() const override;
 
@@ -68,18 +69,18 @@ public:
     // Editing.
     /// Replaces an item of the same name. Returns the index.
     int put(HnnItem* item);
-    /// A leaf for each answer of the decision tree. Returns how many.
+    /// Adds a leaf for each answer of a decision tree. Returns how many.
     int addFromTree(InducerTree* t);
-    /// Makes each `levelN` levels one, from the leaves on. Returns the name of the new top, which
-    /// becomes the root when the whole tree is meant.
+    /// Joins every `levelN` levels into one, from the leaves up. Returns the name of the
+    /// new top. Without `name`, this becomes the root.
     String merge(const String& name, int levelN, const String& prefix);
     String merge(int levelN, const String& prefix);
-    /// The height of x, then the items that are left.
+    /// Returns the height of x, followed by the items that are left.
     Array<int> mergeDFS(int x, int levelN, int& counter, const String& prefix);
-    /// Gives the leaves new numbers.
+    /// Removes all nodes. The leaves get new numbers.
     void removeAllNodes();
 
-    // Measures of the tree below an item.
+    // These measure the tree below an item.
     int leafN() const;
     int numNodesDFS(int x) const;
     int reachableNodes() const { return rootX_ == INDEXNULL ? 0 : numNodesDFS(rootX_); }
@@ -90,42 +91,45 @@ public:
     // Statistics.
     using ModelerFeature::modelAccu;
     void modelAccu(FeatureFrame* frame, int t, int model, ModelScore gamma) override;
-    /// Adds the frame to the leaf's accumulator, or with `train` to the samplers on its way.
+    /// Adds a frame to the statistics of a model: to the leaf's accumulator, or with `train` to the
+    /// samplers of the nodes above it.
     void accu(FeatureFrame* frame, int t, int model, double gamma);
     void count(int model);
     void clearCounts();
     void clearCountsDFS(int x);
-    /// An empty accumulator for each leaf.
+    /// Makes an empty accumulator for each leaf.
     void createAccus();
     Ref<GaussAccuPoolDiag> getAccuPool() const { return accuPool_; }
-    /// For nodes that were seen at least `minCount` times. With `flush`, full samplers go to files.
+    /// Makes samplers for nodes that were seen at least `minCount` times. With `flush`, samplers
+    /// that are full are written to files.
     void createSamplers(double minCount, bool flush);
     void clearSamplers();
     void destroySamplers();
     void saveSamplers(int minCount, bool flag);
     void normalizeSamplers(const Vector<float>& mean, const Vector<float>& scale);
-    // The same from an item down.
+    // The same for the tree below an item.
     int createSamplersDFS(int x, int dimN, double minCount);
     void clearSamplersDFS(int x);
     void destroySamplersDFS(int x);
     void saveSamplersDFS(int x, int minCount, bool flag);
     void normalizeSamplersDFS(int x, const Vector<float>& mean, const Vector<float>& scale);
 
-    // Clustering makes nodes over leaves whose accumulators hold something. They are named by the
-    // prefix and a number, and may replace nodes of such names, but no leaves. `penalty` favours
-    // clusters of like mass; below `minMass` nothing else counts. The forms without leaves take
-    // all, and make the new top the root.
+    // Clustering. Makes nodes over those leaves whose accumulators hold something. The new nodes
+    // are named by the prefix and a number. They may replace nodes of such names, but no leaves.
+    // `penalty` favours clusters of similar mass; below `minMass`, nothing but mass counts.
+    // Functions without `leaves` or `names` take all leaves, and make the new top the root.
 
-    /// Joins the nearest two until one is left.
+    /// Joins the two nearest clusters until only one is left.
     int clusterBU(const Array<int>& leaves, double penalty, double minMass, const String& prefix);
     String clusterBU(double penalty, double minMass, const String& prefix);
     String clusterBU(const Array<String>& names, double penalty, double minMass,
                      const String& prefix);
-    /// The k nearest among the Gaussians below that of position i, the nearest on top.
+    /// Finds the k Gaussians that are nearest to the one at position i, among those with
+    /// lower numbers. The nearest is on top.
     IndexPriorityQueue<int, int, float> buildDPQ(const Array<int>& gaussA, int i, int k,
                                                  double penalty, double minMass) const;
-    /// Divides the leaves into `arity` clusters, and those in turn. Uses 2 * `arity` accumulators
-    /// from `meanX` on.
+    /// Divides the leaves into `arity` clusters, then each cluster in the same way. Works with 2 *
+    /// `arity` accumulators from `meanX` on.
     int clusterTD(const Array<int>& leaves, int meanX, int arity, int& counter, double penalty,
                   double minMass, double& minPrior, const String& prefix);
     String clusterTD(int arity, double penalty, double minMass, const String& prefix);
@@ -136,11 +140,12 @@ public:
 
     bool train = false;  ///< Whether statistics go to the samplers.
     int clusterIterN = 50;
-    Vector<int> targetNA;         ///< Patterns wanted for the nodes of each level; 0 for all.
-    Vector<int> bufferNA;         ///< Room in their samplers.
+    /// For each level, how many patterns its nodes shall gather; 0 for all.
+    Vector<int> targetNA;
+    Vector<int> bufferNA;         ///< For each level, how many patterns its samplers have room for.
     String samplePath = ".";      ///< Where samplers are saved.
-    ModelScore pruneT{999999.0};  ///< A cost above it ends the way.
-    bool SDP = true;              ///< Whether `SDPOffset` is added then.
+    ModelScore pruneT{999999.0};  ///< The search for a leaf's cost stops when it is above this.
+    bool SDP = true;              ///< Whether `SDPOffset` is added when the search stops.
     double SDPOffset = 1000.0;
     bool divPriors = true;
     ModelScore priorWeight{1};
@@ -153,14 +158,14 @@ private:
 
     enum class Source { Editing, Stream };
 
-    /// Where the root's ways lead. Found in one walk, and again when the tree has changed.
+    /// Where an item stands in the tree. Found for all items in one walk, again after each change.
     struct Place {
         const HnnNode* parent = nullptr;
         int parentX = INDEXNULL;
-        int position = 0;     // Among the parent's children.
-        int uniformCost = 0;  // Of a choice without predictor.
+        int position = 0;     // The position among the parent's children.
+        int uniformCost = 0;  // The cost of this choice when the parent has no predictor.
     };
-    /// What an item costs in the frame of the current call.
+    /// The cost of an item in the frame that is being scored.
     struct Way {
         unsigned int stamp = 0;
         bool isStopped = false;
@@ -170,11 +175,11 @@ private:
 
     HnnTree(int dimN, HnnPredictorMap* predictors) : dimN_(dimN), predictors_(predictors) {}
 
-    // Items change only through the tree, which has to know.
+    // Hidden, since items may only change through the tree.
     using IndexMapRef::map;
 
-    /// Calls enter(item, parent, position, depth) from x down, and leave(item) after a node's
-    /// children. Refuses a tree in which an item stands twice.
+    /// Goes down from x. Calls enter(item, parent, position, depth) for each item, and leave(item)
+    /// behind a node's children. Throws when an item stands twice in the tree.
     template <class Enter, class Leave>
     void walk(int x, Enter enter, Leave leave) const;
     template <class Enter>
@@ -192,14 +197,14 @@ private:
     Ref<HnnNode> addNode(const String& name, const Array<String>& childNames, Source source);
     void raiseChildBits(int childN);
     String merge_(int x, int levelN, int counter, const String& prefix);
-    /// Also writes a line that ends with the description.
+    /// Makes a node over `members`. Logs that, with the description at the end of the line.
     int makeNode(const Array<int>& members, int& counter, const String& prefix,
                  const String& description);
     int joinMembers(const Array<int>& members, int& counter, const String& prefix);
 
     struct TopDown {
         int meanX;
-        int emptyX;  // The accumulator of leaves that have none.
+        int emptyX;  // The accumulator for leaves that have none of their own.
         int arity;
         double penalty;
         double minMass;
@@ -207,7 +212,7 @@ private:
     };
     void checkPool() const;
     HnnLeaf* leafAt(int x) const;
-    /// The leaf's accumulator, or the other one when it has none.
+    /// The number of the leaf's accumulator, or `otherwise` when it has none.
     int gaussOf(int leaf, int otherwise) const;
     double massOf(int leaf) const;
     Array<int> leavesOf(const Array<String>& names) const;
@@ -219,10 +224,11 @@ private:
     std::vector<Array<int>> divide(const Array<int>& leaves, const TopDown& how, double& total);
 
     void place() const;
-    /// The items from the model up to the root, in `way_`. Returns how many there are.
+    /// Fills `way_` with the items from the model up to the root. Returns how many there are.
     int findWay(int model) const;
-    /// Calls f(node, its number, position of the child) from the root down, until f says false or
-    /// `countT` ends the way. Returns the number of the node that ended it, or the model's.
+    /// Goes from the root down to a model. Calls f(node, its number, position of the child) for
+    /// each node. Stops when f returns false, or when a node was seen too rarely (see `setCountT`).
+    /// Returns the number of the node where it stopped, or of the model.
     template <class F>
     int follow(int model, F f) const;
     void checkRoot() const;
@@ -247,7 +253,7 @@ private:
     unsigned int stamp_ = 0;
 };
 
-/// Goes down from the root to an item.
+/// Goes from the root down to an item, step by step.
 class HnnTreeIterator : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/connect/HnnTreeIterator", RefObject)
 
@@ -255,7 +261,7 @@ public:
     HnnTreeIterator(HnnTree* tree, int target);
 
     int getIndex() const { return path_[at_]; }
-    /// Fails when the root doesn't reach the item. False at the target.
+    /// Goes one step down. False at the item. Throws when the root doesn't lead to it.
     bool next();
     String toString() const override { return tree_->getItem(getIndex())->toString(); }
 

@@ -133,8 +133,8 @@ int HnnTree::clusterBU(const Array<int>& leaves, double penalty, double minMass,
         accuPool_->incrCapacity(missing);
     }
 
-    // By position: the given leaves, then the nodes. Nothing where a cluster has become part of
-    // another one.
+    // The number of each cluster's item: the given leaves come first, then the new nodes.
+    // `INDEXNULL` where a cluster has become part of another one.
     Array<int> items;
     Array<int> gaussA;
     std::vector<IndexPriorityQueue<int, int, float>> queues;
@@ -277,7 +277,7 @@ std::vector<Array<int>> HnnTree::divide(const Array<int>& leaves, const TopDown&
             copyStatistics(pool, gaussOf(leaf, how.emptyX), how.meanX + seeds.size() - 1);
         }
     };
-    // False when a cluster stays empty.
+    // Gives each leaf to the nearest cluster. False when a cluster stays empty.
     const auto assign = [&] {
         for (int c = 0; c < arity; ++c) {
             clusters[c].resize(0);

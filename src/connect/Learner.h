@@ -11,11 +11,11 @@ class Learner : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/connect/Learner", RefObject)
 
 public:
-    /// Draws new weights.
+    /// Replaces all weights by random ones.
     virtual void randomize() = 0;
     virtual int getOutputN() const = 0;
     virtual int getInputN() const = 0;
-    /// One row of outputs for each row of inputs.
+    /// Computes a row of outputs for each row of inputs.
     virtual void eval(Matrix<float>& out, const Matrix<float>& in) = 0;
     virtual double evalError(const Vector<short>& targetX, const Matrix<float>& in) = 0;
     virtual double evalError(const Matrix<float>& targets, const Matrix<float>& in) = 0;
@@ -24,19 +24,19 @@ public:
     virtual void getWeights(Vector<float>& w) const = 0;
     virtual void setWeights(const Vector<float>& w) = 0;
 
-    // The error with other weights than the learner's own, and the direction in which it falls.
+    // Returns the error with the weights `w`, and computes the direction in which it falls.
     virtual double error(const Vector<float>& w, const Vector<short>& targetX,
                          const Matrix<float>& in) = 0;
     virtual double error(const Vector<float>& w, const Matrix<float>& targets,
                          const Matrix<float>& in) = 0;
-    /// The error is 0 unless `withError` asks for it.
+    /// Computes only that direction. Returns 0 unless `withError` asks for the error.
     virtual double errorGrad(Vector<float>& grad, const Vector<float>& w,
                              const Vector<short>& targetX, const Matrix<float>& in,
                              bool withError) = 0;
     virtual double errorGrad(Vector<float>& grad, const Vector<float>& w,
                              const Matrix<float>& targets, const Matrix<float>& in,
                              bool withError) = 0;
-    /// How each input would have to change.
+    /// Computes how each input would have to change for a lower error.
     virtual void errorDelta(Matrix<float>& delta, const Vector<short>& targetX,
                             const Matrix<float>& in) = 0;
     virtual void errorDelta(Matrix<float>& delta, const Matrix<float>& targets,

@@ -217,7 +217,7 @@ String FloatNetwork<Family>::toString() const {
     return layers_.hidden.rows() > 0 ? output + "\n" + layers_.hidden.toString() : output;
 }
 
-// The headers call these.
+// Explicit instances, since the headers call these templates.
 template double Network<Classifier>::error_(const Vector<float>&, const Vector<short>&,
                                             const Matrix<float>&) const;
 template double Network<Classifier>::errorGrad_(Vector<float>&, const Vector<float>&,

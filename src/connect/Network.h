@@ -6,15 +6,15 @@
 
 namespace QEL {
 
-/// The weights of a network in floats: a row for each unit, its bias in the last column. The hidden
-/// layer is empty in generalized linear models, which have none.
+/// The weights of a network in floats. Each unit has a row, with its bias in the last column. The
+/// hidden layer is empty in generalized linear models.
 struct NetworkLayers {
     Matrix<float> hidden;
     Matrix<float> output;
 };
 
-/// What networks of a family, `Classifier` or `Regressor`, have in common however they keep their
-/// weights. Names no record of its own.
+/// The common part of all networks of a family, `Classifier` or `Regressor`, however they keep
+/// their weights. Has no class record of its own.
 template <class Family>
 class Network : public Family {
 public:
@@ -42,7 +42,7 @@ public:
 
     void write(ObjectOutputStream* out) const override;
 
-    /// Take the layers of these sizes out of a vector of all weights.
+    /// These take a layer of this size out of a vector with all weights.
     static void copyWeights(Matrix<float>& a, int rows, int cols, const Vector<float>& w);
     static void copyWeights(Matrix<float>& a, int rowsA, int colsA, Matrix<float>& b, int rowsB,
                             int colsB, const Vector<float>& w);
@@ -51,31 +51,32 @@ protected:
     static constexpr int kReferenceN = std::is_same_v<Family, Classifier> ? 1 : 0;
 
     struct Shape {
-        int unitN;    ///< With weights: one less than a classifier has classes.
+        /// How many outputs have weights: in a classifier, one less than there are classes.
+        int unitN;
         int hiddenN;  ///< 0 without a hidden layer.
         int inputN;
 
-        /// Refuses what is no network.
+        /// Throws for sizes that no network can have.
         static Shape of(int outputN, int hiddenN, int inputN, bool hasHidden);
         long long weightN() const;
     };
 
     virtual Shape getShape() const = 0;
 
-    /// The layers of this network.
+    /// Splits a vector with all weights into the layers of this network.
     NetworkLayers layersOf(const Vector<float>& w) const;
 
-    /// The outputs of all patterns, and what the hidden units make of them.
+    /// Computes the outputs of all patterns, and the values of the hidden units.
     static void forward(Matrix<float>& out, Matrix<float>& hidden, const NetworkLayers& layers,
                         const Matrix<float>& in);
 
-    /// Reads sizes and weights; makes nothing for which there is no data.
+    /// Reads sizes and weights. Allocates no more than there is data for.
     static std::pair<Shape, Vector<float>> readBody(ObjectInputStream* in, bool hasHidden);
 
-    /// Says that this edition leaves something out.
+    /// Logs that this edition can't do something.
     static void logDisabled();
 
-    /// The learner's own generator. Networks that are only evaluated never need it.
+    /// The learner's random generator, which is made when it is first needed.
     Random* getRandom();
 
 private:
@@ -110,7 +111,7 @@ public:
 protected:
     using typename Network<Family>::Shape;
 
-    /// All weights are 0.
+    /// Makes a network whose weights are all 0.
     explicit FloatNetwork(const Shape& shape);
     Shape getShape() const override;
 

@@ -13,7 +13,7 @@ namespace {
 int countOf(const Vector<short>& targets) { return targets.size(); }
 int countOf(const Matrix<float>& targets) { return targets.rows(); }
 
-// Refuses a negative `n`, as of a share of patterns above one.
+// Throws for a negative `n`, which comes from a share above one.
 void copyRows(Vector<short>& to, const Vector<short>& from, int start, int n) {
     to.resize(std::max(n, 0));
     to.extract(from, start, n);
@@ -25,7 +25,7 @@ void copyRows(Matrix<float>& to, const Matrix<float>& from, int start, int n) {
 
 }  // namespace
 
-/// Whether a run still gets anywhere.
+/// Tells whether a run still makes progress.
 class Optimizer::Progress {
 public:
     explicit Progress(Optimizer* optimizer) : optimizer_(optimizer) {}
@@ -33,8 +33,8 @@ public:
     int getEpoch() const { return epochX_; }
     double getBest() const { return best_; }
 
-    /// Calls `keep` when the error is the lowest so far, and `restore` after annealing, which goes
-    /// on from the best weights. False when the run is over.
+    /// Takes the error after an epoch. Calls `keep` when it is the lowest so far. Calls `restore`
+    /// after annealing, since the run goes on from the best weights. False when the run is over.
     template <class Keep, class Restore>
     bool goesOn(double error, Keep keep, Restore restore) {
         if (error < best_) {

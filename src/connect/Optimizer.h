@@ -19,23 +19,24 @@ class Optimizer : public RefObject {
 public:
     explicit Optimizer(const String& name) : name(name) {}
 
-    /// Begins a new run. `weights` must have its length by then.
+    /// Begins a new run. `weights` must have the right length before.
     virtual void reset() = 0;
-    /// Called when the validation error falls no more.
+    /// Called when the validation error no longer falls.
     virtual void anneal() {}
     // One step over a batch; `w` holds the weights before and after.
     virtual void trainBatch(Vector<float>& w, const Vector<short>& targets,
                             const Matrix<float>& inputs) = 0;
     virtual void trainBatch(Vector<float>& w, const Matrix<float>& targets,
                             const Matrix<float>& inputs) = 0;
-    // The same for a learner whose outputs are the inputs of `base`, which stays as it is.
+    // `trainBatch` for a learner whose outputs are the inputs of `base`. The weights of `base` stay
+    // as they are.
     virtual void adaptBatch(Vector<float>& w, Learner* base, const Vector<short>& targets,
                             const Matrix<float>& inputs) = 0;
     virtual void adaptBatch(Vector<float>& w, Learner* base, const Matrix<float>& targets,
                             const Matrix<float>& inputs) = 0;
 
-    // These return the lowest validation error of a pattern. The learner has the weights that
-    // reached it.
+    // These train the learner and return the lowest validation error for a pattern. The learner
+    // then has the weights that gave it.
     double optimize(const Vector<short>& trainTargets, const Matrix<float>& trainInputs,
                     const Vector<short>& valTargets, const Matrix<float>& valInputs) {
         return optimize_(trainTargets, trainInputs, valTargets, valInputs);
@@ -44,7 +45,7 @@ public:
                     const Matrix<float>& valTargets, const Matrix<float>& valInputs) {
         return optimize_(trainTargets, trainInputs, valTargets, valInputs);
     }
-    /// The sampler's last patterns validate.
+    /// Uses the last patterns of the sampler for validation.
     double optimize(Sampler* sampler);
     double adapt(Learner* base, const Vector<short>& trainTargets, const Matrix<float>& trainInputs,
                  const Vector<short>& valTargets, const Matrix<float>& valInputs) {
@@ -58,15 +59,15 @@ public:
     String name;
     Ref<Learner> learner;
     Vector<float> weights;
-    int epochN = 30;         ///< Passes over the patterns.
-    int batchN = 256;        ///< Patterns in a step; all of them if below 1.
-    int annealN = 1;         ///< Epochs without progress before `anneal`.
-    int stopN = 6;           ///< Calls of `anneal` that end the run.
-    double valP = 0.1;       ///< The share of a sampler's patterns that validate.
+    int epochN = 30;         ///< How often to go through all patterns.
+    int batchN = 256;        ///< How many patterns a step takes; all of them if below 1.
+    int annealN = 1;         ///< After how many epochs without progress to call `anneal`.
+    int stopN = 6;           ///< After how many calls of `anneal` the run ends.
+    double valP = 0.1;       ///< The share of a sampler's patterns that is used for validation.
     int verbosityLevel = 1;  ///< 0 for silence, 2 for a line after each epoch.
 
 protected:
-    /// What both kinds begin their text with.
+    /// The settings as text, which all kinds of optimizers begin their own text with.
     String settingsToString() const;
 
 private:

@@ -33,7 +33,7 @@ void OptimizerGD::adaptBatch_(Vector<float>& w, Learner* base, const Targets& ta
     trainBatch(w, adapted, inputs);
 }
 
-// The header calls these.
+// An explicit instance, since the header calls this template.
 template void OptimizerGD::trainBatch_(Vector<float>&, const Vector<short>&, const Matrix<float>&);
 template void OptimizerGD::adaptBatch_(Vector<float>&, Learner*, const Vector<short>&,
                                        const Matrix<float>&);

@@ -109,7 +109,7 @@ void OptimizerSCG::adaptBatch_(Vector<float>& w, Learner* base, const Targets& t
     if (!judge(step, errorBefore, errorAfter)) w = before;
 }
 
-// The header calls these.
+// An explicit instance, since the header calls this template.
 template void OptimizerSCG::trainBatch_(Vector<float>&, const Vector<short>&, const Matrix<float>&);
 template void OptimizerSCG::adaptBatch_(Vector<float>&, Learner*, const Vector<short>&,
                                         const Matrix<float>&);

@@ -31,16 +31,16 @@ public:
     }
     String toString() const override;
 
-    /// How much of the last direction goes into the next.
+    /// How much of the last direction goes into the next one.
     static double conjugateBeta(const Vector<float>& g, const Vector<float>& gPrev);
-    /// (a - b) * c
+    /// The scalar product (a - b) * c.
     static double conjugateDelta(const Vector<float>& a, const Vector<float>& b,
                                  const Vector<float>& c);
 
 private:
     /// A step along the direction.
     struct Step {
-        double length = 0.0;  ///< In multiples of the direction.
+        double length = 0.0;  ///< The length, as a multiple of the direction.
         double expected = 0.0;
         double delta = 0.0;
     };
@@ -51,16 +51,16 @@ private:
     void adaptBatch_(Vector<float>& w, Learner* base, const Targets& targets,
                      const Matrix<float>& inputs);
 
-    /// Turns the direction. Returns how far to go for the second gradient.
+    /// Chooses the next direction. Returns how far to go along it for the second gradient.
     double turn();
     Step findStep(double sigma);
-    /// Whether the step is to be taken. Prepares the next one.
+    /// Whether to take the step. Also sets the parameters of the next one.
     bool judge(const Step& step, double errorBefore, double errorAfter);
 
-    double lambda_ = 0.0;         // Grows where the error is no parabola.
-    double squaredLength_ = 0.0;  // Of the direction.
+    double lambda_ = 0.0;         // Grows where the error doesn't look like a parabola.
+    double squaredLength_ = 0.0;  // The squared length of the direction.
     Vector<float> grad_;
-    Vector<float> gradSigma_;  // A little further along the direction.
+    Vector<float> gradSigma_;  // The gradient a little further along the direction.
     Vector<float> prevGrad_;
     Vector<float> dir_;
     Vector<float> prevDir_;

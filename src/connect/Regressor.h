@@ -12,11 +12,11 @@ public:
     double evalError(const Vector<short>& targetX, const Matrix<float>& in) override;
     double evalError(const Matrix<float>& targets, const Matrix<float>& in) override;
 
-    /// The summed squares of the differences.
+    /// The sum of the squared differences between outputs and targets.
     static double regError(const Vector<short>& targetX, const Matrix<float>& out);
     static double regError(const Matrix<float>& targets, const Matrix<float>& out);
 
-    // The weights that fit best, without and with a bias. This edition leaves them empty.
+    // The weights that fit best, without and with a bias. In this edition they stay empty.
     static void lsr(Matrix<float>& w, const Matrix<float>& targets, const Matrix<float>& in);
     static void lsr1(Matrix<float>& w, const Matrix<float>& targets, const Matrix<float>& in);
 };

@@ -9,12 +9,12 @@ class RegressorGlim : public FloatNetwork<Regressor> {
     QEL_OBJECT("com/velmorantigrix/tessaron/connect/RegressorGlim", Regressor)
 
 public:
-    /// With random weights.
+    /// Makes a network with random weights.
     RegressorGlim(int outputN, int inputN);
     static Ref<RefObject> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<RegressorGlim>(); }
 
-    // Takes the weights that fit best. This edition leaves none.
+    // Sets the weights that fit best. In this edition the network has none afterwards.
     void leastSquares(const Matrix<float>& targets, const Matrix<float>& in);
     void leastSquares(const Vector<short>& targetX, const Matrix<float>& in);
 

@@ -9,7 +9,7 @@ class RegressorMlp : public FloatNetwork<Regressor> {
     QEL_OBJECT("com/velmorantigrix/tessaron/connect/RegressorMlp", Regressor)
 
 public:
-    /// With random weights.
+    /// Makes a network with random weights.
     RegressorMlp(int outputN, int hiddenN, int inputN);
     static Ref<RefObject> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<RegressorMlp>(); }

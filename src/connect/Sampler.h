@@ -10,21 +10,23 @@ class Sampler : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/connect/Sampler", RefObject)
 
 public:
-    /// Keeps every `moduloN`-th pattern, and has room for `bufferN` more whenever it grows.
+    /// Makes a sampler that keeps every `moduloN`-th pattern. Whenever it grows, it gets room for
+    /// `bufferN` more.
     Sampler(int classN, int dimN, int bufferN, int moduloN);
 
     void accu(FeatureFrame* frame, int target) { accu(frame, target, nullptr); }
-    /// Never grows: when the buffer is full, it is appended to the file and emptied.
+    /// Adds a pattern without ever growing: when the buffer is full, it is appended to the file and
+    /// emptied.
     void accu(FeatureFrame* frame, int target, const String& fileName) {
         accu(frame, target, &fileName);
     }
-    /// One pattern for each target.
+    /// Adds a pattern for each target.
     void accu(const Matrix<float>& in, const Vector<short>& targetX);
 
     void shuffle();
     /// Every value x in column k becomes (x - shift[k]) * scale[k].
     void normalize(const Vector<float>& shift, const Vector<float>& scale);
-    /// Forgets all patterns and how many there were.
+    /// Forgets all patterns, and their count.
     void clear();
 
     /// Appends the patterns to the file.
@@ -38,16 +40,16 @@ public:
 
     int classN;
     int moduloN;
-    int count = 0;  ///< Patterns that were offered or loaded.
+    int count = 0;  ///< How many patterns were offered or loaded.
     int bufferN;
-    int currentN = 0;       ///< Patterns that are stored; further rows are spare.
-    Vector<short> classes;  ///< As long as `patterns` has rows.
+    int currentN = 0;       ///< How many patterns are stored. Further rows of `patterns` are spare.
+    Vector<short> classes;  ///< Has an element for each row of `patterns`, spare ones too.
     Matrix<float> patterns;
 
 private:
     void accu(FeatureFrame* frame, int target, const String* fileName);
     void checkTarget(int target) const;
-    /// Whether the next pattern is one to keep.
+    /// Counts a pattern. Returns whether to keep it.
     bool countPattern();
     void resizeBuffer(long long n);
     /// Makes room for a pattern, at least for one.

@@ -10,11 +10,11 @@ namespace QEL {
 
 namespace {
 
-constexpr int kMostUnits = 1 << 16;  // Of a layer, and of the one below.
+constexpr int kMostUnits = 1 << 16;  // The most units of a layer, and the most inputs.
 constexpr int kMostWeights = 1 << 23;
 constexpr int kMostWeightBits = 20;
 
-/// Whether no inputs make a sum that leaves 32 bits, in whatever order it is taken.
+/// Whether the sum stays within 32 bits for all inputs, in whatever order they are added.
 bool sumFits(const short* weights, int n, int bias) {
     std::int64_t sum = std::abs(std::int64_t{bias});
     for (int k = 0; k < n; ++k) sum += std::int64_t{std::abs(weights[k])} * ShortLayer::kHighest;
@@ -29,16 +29,16 @@ bool sumFits(const short* weights, int n, int bias) {
 
 constexpr int kUnitBlock = 4;
 
-/// Two inputs of which one isn't 0, and how far into a block their weights stand.
+/// Two inputs, at least one of which isn't 0, and where their weights stand in a block.
 struct ActivePair {
     int offset;
     int values;
 };
 
-// One instruction makes two products. For the same loops in C++, compilers need nearly twice as
-// many.
+// Assembler, since one instruction makes two products. For the same loops in C++, compilers need
+// nearly twice as many.
 
-/// Adds the products of some inputs. Takes pairs by fours.
+/// Adds the products of some pairs of inputs, four pairs at a time.
 void addPairs(const short* block, const ActivePair* pairs, const ActivePair* end, int* sums) {
     int s0 = sums[0];
     int s1 = sums[1];
@@ -65,7 +65,7 @@ void addPairs(const short* block, const ActivePair* pairs, const ActivePair* end
     sums[3] = s3;
 }
 
-/// Adds the products of all inputs, whose number is a multiple of 8.
+/// Adds the products of all inputs. Their number must be a multiple of 8.
 void addAll(const short* block, const short* in, const short* end, int* sums) {
     int s0 = sums[0];
     int s1 = sums[1];
@@ -108,7 +108,7 @@ void addProducts(const short* weights, int stride, const short* in, int n, int* 
             std::memcpy(&end->values, in + k, sizeof end->values);
             end += end->values != 0;
         }
-        // Four of five pairs take as long as all in their order.
+        // Picking the pairs that aren't 0 only pays when they are less than four fifths of all.
         const bool takesAll = (end - pairs) * 10 > (last - first) * 4;
         while ((end - pairs) % 4 != 0) *end++ = {0, 0};
         for (int u = 0; u < n; u += kUnitBlock) {
@@ -126,8 +126,8 @@ void addProducts(const short* weights, int stride, const short* in, int n, int* 
 
 constexpr int kUnitBlock = 1;
 
-// The thread checker would look at each weight, which takes four fifths of its time. They never
-// change.
+// Left out by the thread checker, which would look at each weight and spend four fifths of its time
+// on that. Weights never change.
 QEL_VECTOR_VARIANTS
 [[gnu::no_sanitize_thread]] void addProducts(const short* weights, int stride, const short* in,
                                              int n, int* sums) {

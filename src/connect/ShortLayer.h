@@ -10,27 +10,28 @@ namespace QEL {
 /// processor gives the same. Never changes, so threads may share one.
 class ShortLayer {
 public:
-    /// The greatest input; the least one is its opposite. With all 16 bits, weights would have to be
-    /// so coarse for the sums that results were worse.
+    /// The greatest input; the least one is -8191. With the full range of 16 bits, weights would
+    /// have to be so coarse that results were worse: else the sums wouldn't fit.
     static constexpr int kHighest = 8191;
     static constexpr int kLeastWeightBits = 7;
-    /// The size of an array with room for all that is read or written.
+    /// The size for arrays of inputs or sums: up to there they are read or written.
     static constexpr int padded(int n) { return (n + 7) / 8 * 8; }
 
     ShortLayer() = default;
-    /// From a row for each unit, its bias behind the weights. Inputs are multiples of
-    /// 2^-`inputBits`. Takes the finest weights whose sums fit.
+    /// Makes a layer from a row for each unit, with its bias behind the weights. Inputs are
+    /// multiples of 2^-`inputBits`. Takes the finest steps for weights with which the sums still
+    /// fit.
     ShortLayer(const Matrix<float>& rows, int inputBits);
     static ShortLayer read(ObjectInputStream* in);
     void write(ObjectOutputStream* out) const;
 
     int getUnitN() const { return unitN_; }
     int getInputN() const { return inputN_; }
-    /// Sums are multiples of 2^-(this + the bits of the inputs).
+    /// Sums are multiples of 2^-(these bits + those of the inputs).
     int getWeightBits() const { return weightBits_; }
 
-    /// Writes the sum of each unit. Both arrays have `padded` sizes; what stands behind the inputs
-    /// counts nothing.
+    /// Computes the sum of each unit. Both arrays must have `padded` sizes. Values behind the
+    /// inputs don't count.
     void evaluate(const short* in, int* sums) const;
 
 private:
@@ -42,7 +43,7 @@ private:
     int inputN_ = 0;
     int weightBits_ = kLeastWeightBits;
     Array<int> biases_;
-    Array<short> weights_;  // In the order in which the processor wants them, with 0 between.
+    Array<short> weights_;  // In the order in which the processor reads them, filled up with zeros.
 };
 
 }  // namespace QEL

@@ -13,7 +13,7 @@ namespace QEL {
 
 namespace {
 
-/// Results are delivered when there are more.
+/// How many results may wait before they are delivered.
 constexpr int kMaxWaiting = 99;
 constexpr long long kMaxSamples = 1 << 26;
 
@@ -99,7 +99,7 @@ void CPitchTracker::beginSignal() {
 void CPitchTracker::ProcessSampleData(const short* samples, int count) {
     if (needsInit) _init();
     if (needsRestart_) beginSignal();
-    // In pieces, so that the ring never overtakes the analysis.
+    // In pieces, so that samples in the ring aren't overwritten before they are analysed.
     while (count > 0) {
         const long long end = nextCenter_ + windowLength_ / 2 + sumLength_ / 2;
         const int n = static_cast<int>(std::clamp<long long>(end - consumed_, 0, count));
@@ -111,7 +111,7 @@ void CPitchTracker::ProcessSampleData(const short* samples, int count) {
         if (pendingCount_ > lookAhead_) finalise();
     }
     if (!isComplete_) return;
-    // With results between the frames, the last frame has no partner.
+    // When results are interpolated, the last frame has no next one to do that with.
     while (pendingCount_ > (interleave_ > 0 ? 1 : 0)) finalise();
 }
 
@@ -212,11 +212,11 @@ void CPitchTracker::scoreByAutoCorrelation() {
     for (int i = start; i < n; ++i) {
         if (scores[i] >= scores[best]) best = i;
     }
-    // A multiple of the period fits just as well.
+    // Halves the scores of longer periods, since a multiple of the period fits just as well.
     for (int i = 3 * best / 2 + 1; i < n; ++i) scores[i] /= 2;
 }
 
-/// Refines the candidate of the oldest frame, and those between it and the next one.
+/// Refines the period of the oldest frame, and interpolates those between it and the next one.
 void CPitchTracker::finalise() {
     const int candidate = path_->getCandidate(pendingCount_ - 1);
     const int next = pendingCount_ > 1 ? path_->getCandidate(pendingCount_ - 2) : candidate;
@@ -237,7 +237,7 @@ void CPitchTracker::addResult(int period) {
         results_.push_back(period);
         return;
     }
-    // The first one has no neighbour on its left.
+    // The first result has no neighbour before it, so it isn't smoothed.
     if (smoothingCount_ == 1) results_.push_back(smoothingRow_[1]);
     if (smoothingCount_ > 1) {
         results_.push_back((smoothingRow_[0] + smoothingRow_[1] + period) / 3);

@@ -11,7 +11,7 @@ namespace QEL {
 class CPitchTrackerCallbackInterface {
 public:
     virtual ~CPitchTrackerCallbackInterface() = default;
-    /// Periods in samples, one for each block; 0 where there is no pitch.
+    /// Takes the periods of some blocks in samples; 0 for a block without pitch.
     virtual void ProcessPitchData(const int* values, int count) = 0;
 };
 
@@ -23,23 +23,25 @@ public:
     bool needsInit = true;
     CPitchTrackerCallbackInterface* callback = nullptr;  ///< Not owned.
     int samplesPerSec = 10000;
-    int blockSize = 128;    ///< Samples between results.
-    int startOffset = 200;  ///< Where the first analysed frame has its centre.
+    int blockSize = 128;    ///< How many samples lie between two results.
+    int startOffset = 200;  ///< The sample in the middle of the first frame that is analysed.
     int minF0 = 50;
     int maxF0 = 550;
-    int lowPass = 900;  ///< In Hz.
+    int lowPass = 900;  ///< The highest frequency that is looked at, in Hz.
     int lookAheadMs = 250;
-    int analysisRate = 37;  ///< Analysed frames a second. Results between them are interpolated.
-    int targetRate = 1600;  ///< About the sampling rate of what is analysed.
+    /// How many frames a second are analysed. Results between them are interpolated.
+    int analysisRate = 37;
+    int targetRate = 1600;  ///< The sampling rate for the analysis, in Hz. It is only met roughly.
     bool usesAutoCorrelation = false;
     bool smooths = false;
-    float voicingThreshold = 0.0f;  ///< 0 for none. What is less like itself has no pitch.
+    /// A frame that is less like its own past than this has no pitch. 0 for no threshold.
+    float voicingThreshold = 0.0f;
 
     void _init();
-    /// The next samples begin a new signal.
+    /// Begins a new signal with the next samples.
     void restart();
     void ProcessSampleData(const short* samples, int count);
-    /// No more samples follow.
+    /// Tells that the signal has ended.
     void CompleteSampleData();
     bool isComplete() const { return isComplete_; }
     /// Delivers the results that are ready.
@@ -64,18 +66,18 @@ private:
     int minPeriod_ = 0;
     int windowLength_ = 0;
     int shift_ = 0;
-    int interleave_ = 0;  // Results between two analysed frames.
-    int lookAhead_ = 0;   // In analysed frames.
+    int interleave_ = 0;  // How many results lie between two analysed frames.
+    int lookAhead_ = 0;   // How many analysed frames later the pitch is chosen.
     int decimation_ = 0;
     int spectrumSize_ = 0;
-    float unit_ = 0;  // Samples from one candidate to the next.
+    float unit_ = 0;  // How many samples lie between two candidates.
     int candidateCount_ = 0;
     int firstCandidate_ = 0;
     int searchRange_ = 0;
     int searchStep_ = 0;
     int sumLength_ = 0;
 
-    std::vector<short> history_;  // The latest samples, a ring as long as the moving sum.
+    std::vector<short> history_;  // The latest samples, in a ring as long as the moving sum.
     std::size_t historyIndex_ = 0;
     int sum_ = 0;
     std::vector<float> ring_;  // Filtered samples.
@@ -88,13 +90,13 @@ private:
     long long consumed_ = 0;
     long long nextCenter_ = 0;
     long long resultPosition_ = 0;
-    int pendingCount_ = 0;      // Analysed frames that are not final.
-    std::vector<int> results_;  // Not delivered.
-    int smoothingRow_[2] = {};  // The latest two, before smoothing.
+    int pendingCount_ = 0;      // How many analysed frames have no final result yet.
+    std::vector<int> results_;  // Results that were not delivered yet.
+    int smoothingRow_[2] = {};  // The latest two results, before smoothing.
     int smoothingCount_ = 0;
 };
 
-/// A bell of `size` values, 1 in the middle and 0 at the ends.
+/// Fills a window with a bell: 1 in the middle and 0 at the ends.
 void CalcGaussWindow(float* window, int size);
 
 }  // namespace QEL

@@ -14,17 +14,18 @@ class DiscreteCosineTransform {
 public:
     explicit DiscreteCosineTransform(bool inverse = false) : inverse_(inverse) {}
 
-    /// Gives as many values as `out` has room for.
+    /// Computes as many values as `out` has room for.
     void transform(const Vector<float>& in, Vector<float>& out) const;
 
-    // Throw when the direction or a shape is wrong, or a result not a number.
+    // These transform a block of a model's row. They throw when the direction or a shape is wrong,
+    // or when a result isn't a number.
     void mean2Cepstra(Matrix<float>& means, unsigned int row, unsigned int block,
                       const Vector<double>& logSpectrum) const;
     void mean2LogSpectrum(const Matrix<float>& means, unsigned int row, unsigned int block,
                           Vector<double>& logSpectrum) const;
     void var2LogSpectrum(const Matrix<float>& vars, unsigned int row, unsigned int block,
                          Matrix<double>& covariance) const;
-    /// Not available: reports that, and makes the block infinite.
+    /// Not available: logs that, and sets the block to infinity.
     void var2Cepstra(Matrix<float>& vars, unsigned int row, unsigned int block,
                      const Matrix<double>& covariance) const;
 
@@ -40,7 +41,7 @@ private:
     bool inverse_;
 };
 
-/// The same for 16.16 numbers.
+/// The same for numbers in 16.16 format.
 class IntDiscreteCosineTransform {
 public:
     IntDiscreteCosineTransform(unsigned int inN, unsigned int outN) : inN_(inN), outN_(outN) {}

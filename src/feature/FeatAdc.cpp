@@ -12,15 +12,16 @@ namespace QEL {
 
 namespace {
 
-/// The sum of floats is cut off at each step. While it is below 2^16 they are rounded by less than
-/// this, so that integers, which are faster, tell the same.
+/// The mean is defined by a sum of floats that is cut off at each step. Integers are faster, and
+/// give the same unless a value's fraction is closer to 0 or 1 than this: floats below 2^16 are
+/// rounded by less.
 constexpr unsigned kMargin = 192;
 
 #ifdef __x86_64__
-/// Without branches several numbers take as long as one.
+/// Has no branches, so the compiler can convert several numbers at once.
 inline int saturated(float x) {
     constexpr float kLimit = 2147483648.0f;
-    constexpr float kHighest = 2147483520.0f;  // Below the limit.
+    constexpr float kHighest = 2147483520.0f;  // The highest float below the limit.
     const float notTooHigh = x < kLimit ? x : kHighest;
     const int value = static_cast<int>(notTooHigh > -kLimit ? notTooHigh : -kLimit);
     return x < kLimit ? value : INT_MAX;
@@ -29,7 +30,8 @@ inline int saturated(float x) {
 inline int saturated(float x) { return saturate<int>(x); }
 #endif
 
-/// Values of 16.16, each plus c times the sample before it. `samples` begins with the one before.
+/// Computes each sample plus c times the one before it, in 16.16 format. `samples` begins with the
+/// sample before the first.
 QEL_VECTOR_VARIANTS void emphasise(const short* __restrict samples, int n, float c,
                                    int* __restrict out) {
     for (int i = 0; i < n; ++i) {
@@ -40,7 +42,8 @@ QEL_VECTOR_VARIANTS void emphasise(const short* __restrict samples, int n, float
 
 #ifdef __x86_64__
 
-/// False if a difference is out of range. Several values take as long as one.
+/// Subtracts x from all values. False if a difference is out of range. The compiler can do several
+/// values at once.
 QEL_VECTOR_VARIANTS bool subtract(const int* __restrict values, int n, int x, int* __restrict out) {
     int overflows = 0;
     for (int i = 0; i < n; ++i) {
@@ -55,7 +58,8 @@ constexpr bool kAddsSixteen = true;
 typedef int FourSamples __attribute__((vector_size(16), aligned(4), may_alias));
 typedef unsigned FourBits __attribute__((vector_size(16)));
 
-/// Adds 16 samples to a sum as `findMean` does, in a few steps. False if floats have to do it.
+/// Adds 16 samples to a sum, with the same result as the loop of `findMean` in fewer steps. False
+/// if that loop has to do it.
 bool addSixteen(const int* values, int& sum) {
     static_assert(kMargin <= 256);
     FourSamples outside{};
@@ -63,15 +67,16 @@ bool addSixteen(const int* values, int& sum) {
     for (int i = 0; i < 16; i += 4) {
         const FourSamples x = *reinterpret_cast<const FourSamples*>(values + i);
         const FourSamples whole = x >> 16;
-        // The fraction is less than 256 away from 0 or 1.
+        // Marks values whose fraction is less than 256 away from 0 or 1.
         outside |= ((std::bit_cast<FourBits>(x) + 256) & 0xFE00) == 0;
         magnitudes += whole ^ whole >> 31;
     }
-    // No sum leaves 16 bits on the way.
+    // Small enough that no sum leaves 16 bits on the way.
     outside |= magnitudes > 8000;
     const auto halves = std::bit_cast<std::array<long long, 2>>(outside);
     if ((halves[0] | halves[1]) != 0 || std::abs(sum) > 32000) return false;
-    // What is below 0 is raised in the next step, since both can be added at the same time.
+    // Cutting off rounds a sum below 0 up. That is done in the next step, since both can be added
+    // at the same time.
     int next = sum + (values[0] >> 16);
     for (int i = 1; i < 16; ++i) next = next + (values[i] >> 16) + (next < 0);
     sum = next + (next < 0);
@@ -80,7 +85,7 @@ bool addSixteen(const int* values, int& sum) {
 
 #else
 
-/// Leaves all to the caller, since looking at each value takes no longer here.
+/// Leaves the work to the caller: on this processor nothing is faster.
 bool subtract(const int*, int, int, int*) { return false; }
 constexpr bool kAddsSixteen = false;
 bool addSixteen(const int*, int&) { return false; }
@@ -174,7 +179,7 @@ bool FeatAdc::nextFrame() {
         if (!subtract(values, n, mean, out)) {
 #pragma GCC unroll 8
             for (int i = 0; i < n; ++i) out[i] = limitedDifference(values[i], mean);
-            // Whole samples stay whole at the upper limit too.
+            // Samples without a fraction have none either when they are limited.
             if (preEmphasis_ == 0.0f) std::for_each(out, out + n, [](int& x) { x &= ~0xFFFF; });
         }
     } else {

@@ -14,10 +14,10 @@ public:
     static Ref<Feature> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<FeatAdc>(); }
 
-    /// y = x + c * x_previous; 0 is off.
+    /// Adds c times the sample before to each sample. 0 switches that off.
     void setPreEmphasis(float c) { preEmphasis_ = c; }
     void setRemoveMean(bool value) { removeMean_ = value; }
-    /// The width of the noise that is added to each sample.
+    /// Sets how wide the noise is that is added to each sample.
     void setNoiseLevel(int level);
     unsigned int getSampleRate() const { return sampleRate_; }
     unsigned int getShiftN() const { return shiftN_; }
@@ -38,14 +38,15 @@ private:
     static constexpr int kVersion = 3;
 
     bool readWindow();
-    int findMean() const;  ///< Of the window, as a value of 16.16.
+    int findMean() const;  ///< The mean of the window, in 16.16 format.
 
     Ref<ISampleStream> stream_;
     unsigned int shiftN_;
     unsigned int windowN_;
     unsigned int sampleRate_;
-    Array<short> samples_;  // The last one that was read before, then those that are being read.
-    Array<int> window_;     // Emphasised.
+    // The last sample that was read before, followed by those that are being read.
+    Array<short> samples_;
+    Array<int> window_;  // The samples after pre-emphasis.
     float preEmphasis_ = 0.0f;
     bool removeMean_ = false;
     int noiseLevel_ = 0;

@@ -35,7 +35,7 @@ void FeatCep::write(ObjectOutputStream* out) const {
 
 Ref<Feature> FeatCep::readAndConstruct(ObjectInputStream* in) {
     const Ref<Feature> source = readSource(in);
-    // The transform needs a number for each pair of a cepstrum and a source value.
+    // Limited, since the transform needs a number for each pair of a cepstrum and a source value.
     const int sourceN = std::max(static_cast<int>(source->getDimN()), 1);
     const int dimN = in->readSize(std::min(kMaxMelBandN, kMaxTransformSize / sourceN));
     const Ref<FeatCep> cep(new FeatCep(source.get(), static_cast<unsigned>(dimN)));

@@ -10,7 +10,7 @@ class FeatCep : public SingleSourceFeature {
     QEL_OBJECT("com/velmorantigrix/tessaron/feature/FeatCep", Feature)
 
 public:
-    /// The first dimN cepstra, the one of index 0 included.
+    /// Computes the first dimN cepstra, of which the first has the index 0.
     FeatCep(Feature* source, unsigned int dimN);
     static Ref<Feature> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<FeatCep>(); }
@@ -21,7 +21,7 @@ public:
 
 private:
     unsigned int dimN_;
-    Vector<float> work_;  // The logarithms of the current frame.
+    Vector<float> work_;  // The logarithms of the current frame's values.
     Vector<float> cepstra_;
     DiscreteCosineTransform dct_;
 };

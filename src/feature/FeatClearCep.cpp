@@ -8,25 +8,26 @@ namespace QEL {
 
 namespace {
 
-/// How quickly levels follow energies, and the noise levels that are lower.
+/// How quickly levels follow energies, and how quickly the noise follows lower levels.
 constexpr float kFollowing = 0.3f;
 constexpr float kFalling = 0.5f;
-/// The noise rises by these factors in a frame. It is first taken for less than all there is, since
-/// speech may have begun already.
+/// By which factor the noise may rise in a frame. Faster in the first frames: there the noise
+/// begins with a small share of the level, since somebody may be speaking already.
 constexpr float kRising = 1.01f;
 constexpr float kFirstRising = 1.1f;
 constexpr int kFirstFrameN = 30;
 constexpr float kFirstShare = 0.1f;
-/// What is left of the loudest level after a frame. It never falls below that of quiet speech, or
-/// after a long silence even the faintest noise would be taken off.
+/// The share of the loudest level that is left after a frame. It never falls below the level of
+/// quiet speech. Else, after a long silence, even the faintest noise would be subtracted.
 constexpr float kLoudestKept = 0.998f;
 constexpr float kQuietSpeech = 1e8f;
-/// How much of a signal is taken from the frame before. Without that, noise would tinkle.
+/// How much of the signal in the last frame is added. Without that, what is left of noise would
+/// tinkle.
 constexpr float kKept = 0.6f;
-/// No noise counts as less than this share of its band.
+/// Noise counts as at least this share of a band's energy.
 constexpr float kLeastNoise = 1e-3f;
 
-/// Returns the highest level.
+/// Updates the levels and noises of all bands. Returns the highest level.
 QEL_VECTOR_VARIANTS float follow(const float* __restrict energies, int n, float rising,
                                  float* __restrict levels, float* __restrict noises) {
     float highest = 0;
@@ -91,7 +92,7 @@ void FeatClearCep::subtractNoise(std::vector<std::uint32_t>& energies, int expon
         shares_[i] = signal / (1 + signal);
         signals_[i] = shares_[i] * shares_[i] * ratio;
     }
-    // Neighbours have much in common, and chance less.
+    // Averages neighbouring bands, which evens out chance.
     for (std::size_t i = 0; i < n; ++i) {
         const std::size_t from = i > 0 ? i - 1 : 0;
         const std::size_t to = std::min(i + 2, n);

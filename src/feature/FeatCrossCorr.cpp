@@ -13,7 +13,8 @@ bool FeatCrossCorr::nextFrame() {
     if (!pull(lagSource_.get(), want)) return false;
     const auto lag = static_cast<unsigned>(std::max(frameOf(lagSource_.get(), want)[0] >> 16, 0));
     const unsigned int windowN = adc_->getDimN();
-    const unsigned int added = std::min(adc_->getShiftN(), windowN);  // By each further frame.
+    // How many samples each further frame adds.
+    const unsigned int added = std::min(adc_->getShiftN(), windowN);
     if (2 * lag > windowN) {
         const unsigned int framesAhead = (2 * lag - windowN + added - 1) / added;
         adc_->requestCacheSize(this, framesAhead + 1, framesAhead);

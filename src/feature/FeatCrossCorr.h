@@ -6,8 +6,8 @@
 
 namespace QEL {
 
-/// One value a frame: how much the signal is like itself some samples later. Another stage, such as
-/// a `FeatPitch`, says how many.
+/// One value a frame: how similar the signal is to itself some samples later. Another stage, such
+/// as a `FeatPitch`, gives the number of samples.
 class FeatCrossCorr : public Feature {
     QEL_OBJECT("com/velmorantigrix/tessaron/feature/FeatCrossCorr", Feature)
 
@@ -25,7 +25,7 @@ public:
 private:
     Ref<Feature> lagSource_;
     Ref<FeatAdc> adc_;
-    std::vector<int> signal_;  // What starts with the current frame.
+    std::vector<int> signal_;  // The signal from the current frame on.
 };
 
 }  // namespace QEL

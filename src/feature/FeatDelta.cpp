@@ -45,7 +45,7 @@ bool FeatDelta::nextFrame() {
     const int last = source_->getCurrentFrameX();
     if (last == FrameIndexNULL || last < t) return false;
 
-    // At the edges the nearest frame there is stands in.
+    // At the edges, the frame itself stands in for the one that is missing.
     const int before = t - w_ >= 0 ? t - w_ : t;
     const int after = t + w_ <= last ? t + w_ : t;
     const int* now = frameOf(source_.get(), t).values();

@@ -9,7 +9,8 @@ class FeatDelta : public SingleSourceFeature {
     QEL_OBJECT("com/velmorantigrix/tessaron/feature/FeatDelta", Feature)
 
 public:
-    /// The differences reach over w and 2w frames. dimN is at most three times the source's.
+    /// Differences reach over w frames, second differences over 2w. `dimN` is at most three times
+    /// the source's.
     FeatDelta(Feature* source, int dimN, int w);
     static Ref<Feature> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<FeatDelta>(); }
@@ -27,7 +28,8 @@ private:
 
     unsigned int dimN_;
     unsigned int sourceDimN_ = 0;
-    // What each output value is, and of which source value; only when some are left out.
+    // For each output value: whether it is a value or a difference, and of which source value.
+    // Empty when none are left out.
     Array<int> kind_;
     Array<int> index_;
     int w_;

@@ -11,7 +11,7 @@ class FeatFft : public SingleSourceFeature {
     QEL_OBJECT("com/velmorantigrix/tessaron/feature/FeatFft", Feature)
 
 public:
-    /// A transform of fftN points, a power of two.
+    /// `fftN` is the number of points, a power of two.
     FeatFft(Feature* source, unsigned int fftN);
     [[noreturn]] static Ref<Feature> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<FeatFft>(); }
@@ -24,7 +24,7 @@ private:
     void resizeHamming(unsigned int n);
 
     unsigned int fftN_;
-    std::vector<double> hamming_;  // As long as the source's frames.
+    std::vector<double> hamming_;  // A window as long as the source's frames.
     std::vector<double> buffer_;
 };
 

@@ -27,7 +27,7 @@ FeatFilter::FeatFilter(Feature* source, const Array<float>& coefficients, int of
 }
 
 unsigned int FeatFilter::getReqCacheN() const {
-    // A filter that ends before the frame itself still waits for that frame.
+    // A filter may only need earlier frames, but still waits for the frame itself.
     return static_cast<unsigned>(std::max(framesAhead() - offset_ + 1, coefficients_.size()));
 }
 

@@ -9,9 +9,9 @@ class FeatFilter : public SingleSourceFeature {
     QEL_OBJECT("com/velmorantigrix/tessaron/feature/FeatFilter", Feature)
 
 public:
-    /// The coefficients are scaled to unit energy; the first belongs to the frame `offset` ahead.
-    /// Where frames are missing at the edges the nearest one stands in, or the rest of the filter
-    /// works alone when they are dropped.
+    /// The coefficients are scaled to unit energy. The first one belongs to the frame that lies
+    /// `offset` ahead. At the edges of the sound, the nearest frame stands in for missing ones.
+    /// With `dropMissing`, only the coefficients for existing frames are used.
     FeatFilter(Feature* source, const Array<float>& coefficients, int offset, bool dropMissing);
     static Ref<Feature> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<FeatFilter>(); }
@@ -30,7 +30,7 @@ private:
     Array<float> coefficients_;
     Array<int> fixedCoefficients_;
     int offset_;
-    int lastTap_;  // How far ahead the last coefficient lies.
+    int lastTap_;  // How far ahead the frame of the last coefficient lies.
     bool dropMissing_;
 };
 

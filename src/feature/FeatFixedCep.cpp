@@ -14,7 +14,7 @@ namespace {
 
 constexpr float kOverSubtraction = 2.0f;
 
-/// A 32nd of the power of each point.
+/// Computes a 32nd of the power of each point.
 QEL_VECTOR_VARIANTS void takePowers(const ComplexFreqPoint* points, int n, std::uint32_t* powers) {
 #pragma GCC unroll 8
     for (int i = 0; i < n; ++i) {
@@ -135,7 +135,8 @@ FeatFixedCep::Bands FeatFixedCep::readBands(ObjectInputStream* in) {
     bands.fLow = in->readFloat();
     bands.fHigh = in->readFloat();
     bands.cepN = static_cast<unsigned>(in->readSize(kMaxMelBandN));
-    // The tables follow from these numbers, so their size and the walk over the bins do too.
+    // Checked first, since the size of the tables follows from these numbers, and the time to make
+    // them as well.
     if (!areMelLimits(static_cast<double>(bands.fmax), static_cast<double>(bands.fLow),
                       static_cast<double>(bands.fHigh)) ||
         !FixedFft::isSupported(static_cast<int>(bands.fftN))) {

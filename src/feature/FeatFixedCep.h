@@ -14,7 +14,7 @@ class FeatFixedCep : public FeatFixedFft {
     QEL_OBJECT("com/velmorantigrix/tessaron/feature/FeatFixedCep", FeatFixedFft)
 
 public:
-    /// The spectrum reaches up to fmax, the bands from fLow to fHigh, all in Hz.
+    /// The mel bands. The spectrum ends at fmax, the bands reach from fLow to fHigh, all in Hz.
     struct Bands {
         unsigned int fftN;
         unsigned int melN;
@@ -42,9 +42,10 @@ public:
 
 protected:
     void writeBands(ObjectOutputStream* out) const;
-    /// Refuses impossible ones.
+    /// Throws for bands that can't be.
     static Bands readBands(ObjectInputStream* in);
-    /// Takes noise off the energies of the bands. They count times 4 to the power of the exponent.
+    /// Subtracts noise from the energies of the bands. True energies are these times 4 to the power
+    /// of the exponent.
     virtual void subtractNoise(std::vector<std::uint32_t>& energies, int exponent);
 
 private:
@@ -58,9 +59,9 @@ private:
     bool spectralSubtraction_;
     MelBank melBank_;
     SimpleMatrix<short> dctTable_;
-    std::vector<std::uint32_t> energies_;  // By band.
+    std::vector<std::uint32_t> energies_;  // The energy of each band.
     std::vector<int> logMel_;
-    std::vector<std::uint32_t> power_;  // A 32nd of it, for each bin.
+    std::vector<std::uint32_t> power_;  // A 32nd of the power of each bin.
     std::vector<Ref<MinimaTracker>> noiseTrackers_;
 };
 

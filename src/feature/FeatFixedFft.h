@@ -19,14 +19,15 @@ public:
     void write(ObjectOutputStream* out) const override;
 
 protected:
-    /// Windows and transforms the source's frame. Returns the exponent of the spectrum.
+    /// Multiplies the source's frame by the window and transforms it. Returns the exponent of the
+    /// spectrum.
     int transform(const FeatureFrame& frame);
 
     unsigned int fftN_;
     unsigned int binN_;
     Array<short> hamming_;
     Array<short> fftInput_;
-    Array<ComplexFreqPoint> spectrum_;  // One point more than the transform gives.
+    Array<ComplexFreqPoint> spectrum_;  // Has one point more than the transform fills.
 };
 
 }  // namespace QEL

@@ -10,10 +10,10 @@ namespace {
 
 constexpr int kMaxHistorySize = 1 << 24;
 
-/// From a probability to the value that a normal distribution stays below with it.
+/// Maps a probability to the value below which a normal distribution stays with that probability.
 InterpolatedArray normalQuantiles() {
     struct Point {
-        int p;  // In steps of 0.00001.
+        int p;  // The probability in steps of 0.00001.
         float z;
     };
     Array<Point> points{{10, -3.719f},    {50, -3.291f},   {100, -3.09f},   {500, -2.576f},

@@ -11,8 +11,9 @@ class FeatGaussianize : public SingleSourceFeature {
     QEL_OBJECT("com/velmorantigrix/tessaron/feature/FeatGaussianize", Feature)
 
 public:
-    /// Ranks among the last historyN values, which reach lookaheadN frames ahead. The second source
-    /// and the parameter change nothing; the latter is only stored again.
+    /// Each value's rank is that among the latest `historyN` values, up to `lookaheadN` frames
+    /// ahead. The second source and the parameter have no effect; the parameter is only kept for
+    /// storing.
     FeatGaussianize(Feature* source, Feature* secondSource, float parameter, unsigned int historyN,
                     unsigned int lookaheadN);
     static Ref<Feature> readAndConstruct(ObjectInputStream* in);
@@ -23,7 +24,7 @@ public:
     void write(ObjectOutputStream* out) const override;
     unsigned int getReqCacheN() const override { return lookaheadN_ + 1; }
     unsigned int getLookaheadN() const override { return lookaheadN_; }
-    /// With the flag the latest values are forgotten too.
+    /// With the flag, also forgets the latest values.
     bool resetFeature(IAudioStream* stream, bool flag) override;
 
 private:
@@ -35,7 +36,7 @@ private:
     float parameter_;
     unsigned int historyN_;
     unsigned int lookaheadN_;
-    SimpleMatrix<float> history_;  // A ring in each row, which belongs to one value.
+    SimpleMatrix<float> history_;  // Each row holds the latest values of one dimension, as a ring.
     bool full_ = false;
     unsigned int position_ = 0;
     InterpolatedArray quantileTable_;

@@ -7,15 +7,15 @@
 
 namespace QEL {
 
-/// Multiplies the frames of its source by a matrix. A column more than the source has values holds
-/// what is added to them first.
+/// Multiplies the frames of its source by a matrix. When that has one column more than the source
+/// has values, the last column is added to these first.
 class FeatLinear : public SingleSourceFeature {
     QEL_OBJECT("com/velmorantigrix/tessaron/feature/FeatLinear", Feature)
 
 public:
     /// Keeps the first dimN results.
     FeatLinear(Feature* source, const Matrix<float>& transform, unsigned int dimN);
-    /// Takes the matrix from a file.
+    /// Reads the matrix from a file.
     FeatLinear(Feature* source, const String& fileName, unsigned int dimN);
     static Ref<Feature> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<FeatLinear>(); }

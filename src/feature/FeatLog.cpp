@@ -12,7 +12,7 @@ FeatLog::FeatLog(Feature* source, unsigned int dimN) : SingleSourceFeature(sourc
 
 float FeatLog::getLog(int value) {
     if (value < 0) return 0.0f;
-    // By way of double, so that the last bit doesn't depend on the processor.
+    // Uses the logarithm for doubles, so that the last bit is the same on all processors.
     return static_cast<float>(std::log(static_cast<double>(1.0f + toReal(value))));
 }
 

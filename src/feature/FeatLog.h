@@ -9,7 +9,7 @@ class FeatLog : public SingleSourceFeature {
     QEL_OBJECT("com/velmorantigrix/tessaron/feature/FeatLog", Feature)
 
 public:
-    /// Of the source's first dimN values.
+    /// Takes the first `dimN` values of the source.
     FeatLog(Feature* source, unsigned int dimN);
     static Ref<Feature> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<FeatLog>(); }

@@ -31,7 +31,8 @@ bool FeatMel::nextFrame() {
         const int* x = frame->values() + band.first;
         long long sum = 0;
         for (float weight : band.weights) sum += saturate<int>(weight * static_cast<float>(*x++));
-        // The weights add up to about 1, and loud spectra lie at the limit.
+        // The weights add up to about 1, so the sum may just exceed the limit when a spectrum lies
+        // at it.
         *out++ = static_cast<int>(std::clamp<long long>(sum, INT_MIN, INT_MAX));
     }
     return true;

@@ -11,7 +11,8 @@ class FeatMel : public SingleSourceFeature {
     QEL_OBJECT("com/velmorantigrix/tessaron/feature/FeatMel", Feature)
 
 public:
-    /// The source's spectrum reaches up to fmax, the dimN triangles from fLow to fHigh, all in Hz.
+    /// The source's spectrum ends at fmax. The `dimN` triangles reach from fLow to fHigh, all in
+    /// Hz.
     FeatMel(Feature* source, unsigned int dimN, double fmax, double fLow, double fHigh);
     FeatMel(Feature* source, unsigned int dimN, double fmax)
         : FeatMel(source, dimN, fmax, 0.0, fmax) {}
@@ -24,7 +25,7 @@ public:
 
 private:
     struct Band {
-        int first = 0;  // The first value of the spectrum that counts.
+        int first = 0;  // The first value of the spectrum under the triangle.
         std::vector<float> weights;
     };
 
@@ -33,7 +34,7 @@ private:
     double fmax_;
     unsigned int dimN_;
     std::vector<Band> bands_;
-    unsigned int spectrumN_ = 0;  // What the bands were made for.
+    unsigned int spectrumN_ = 0;  // The size of the spectrum for which the bands were made.
     double fLow_;
     double fHigh_;
 };

@@ -9,9 +9,9 @@ class FeatMerge : public Feature {
     QEL_OBJECT("com/velmorantigrix/tessaron/feature/FeatMerge", Feature)
 
 public:
-    /// Takes all values.
+    /// Joins all values of the sources.
     explicit FeatMerge(const Array<Ref<Feature>>& sources);
-    /// Takes as many values of each source as `cuts` says.
+    /// Joins the first cuts[i] values of each source i.
     FeatMerge(const Array<Ref<Feature>>& sources, const Array<int>& cuts);
     static Ref<Feature> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<FeatMerge>(); }

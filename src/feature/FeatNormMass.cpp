@@ -9,7 +9,8 @@ namespace QEL {
 
 namespace {
 
-/// What no frames can have, but a damaged profile may. Such a mean would stay for ever.
+/// False for statistics that no frames can have, but a damaged profile may. Such a mean would stay
+/// for ever.
 bool arePossible(const Vector<float>& mean, const Vector<float>& isd, float mass) {
     return std::isfinite(mass) &&
            std::all_of(mean.begin(), mean.end(), [](float x) { return std::abs(x) <= 32768.0f; }) &&
@@ -114,7 +115,8 @@ void FeatNormMass::update() {
         mean_[i] = static_cast<float>(sum_[i]) / mass_;
         const double variance =
             sumSq_[i] / static_cast<double>(mass_) - static_cast<double>(mean_[i] * mean_[i]);
-        // A value that hardly moves would get an infinite factor, and the profile with it.
+        // Leaves the factor as it is for a value that hardly moves: it would become infinite, and
+        // so would that in the profile.
         if (variance > 0.0) isd_[i] = static_cast<float>(1.0 / std::sqrt(variance));
     }
     count_ = 0;
@@ -187,8 +189,7 @@ void FeatNormMass::setFeatureProfile(Properties* profile) {
 }
 
 void FeatNormMass::updateFeatureProfile(Properties* profile) {
-    // A new speaker's profile must be readable before anything was heard: no failure, as `update`
-    // has it, and no means of nothing.
+    // Before anything was heard there is no mean to store, and `update` would throw.
     if (wholeMass() == 0) return;
     update();
     profile->setProperty(new PropertyVectorFloat(getPropertyName("mean"), mean_));

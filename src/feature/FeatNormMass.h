@@ -5,9 +5,9 @@
 
 namespace QEL {
 
-/// Takes a running mean off the values of its source and may divide by their deviation. The
-/// statistics live on from stream to stream and in the user's profile; their mass, an effective
-/// number of frames, says how slowly they follow.
+/// Subtracts a running mean from the values of its source, and may divide them by their deviation.
+/// The statistics are kept from stream to stream, and in the speaker's profile. Their mass, an
+/// effective number of frames, decides how slowly they follow.
 class FeatNormMass : public SingleSourceFeature {
     QEL_OBJECT("com/velmorantigrix/tessaron/feature/FeatNormMass", Feature)
 
@@ -20,12 +20,12 @@ public:
     void zeroMeanUnitVar();
     void setMean(const Vector<float>& newMean, float newMass);
     void setMeanIsd(const Vector<float>& newMean, const Vector<float>& newIsd, float newMass);
-    /// Takes the frames since the last update into the mean. Throws when there were none ever.
+    /// Adds the frames since the last update to the mean. Throws when there never were any.
     void update();
     /// Forgets the frames since the last update.
     void clear();
     void setMass(float newMass);
-    /// The mass that the statistics reach: with less they follow sooner.
+    /// Limits the mass of the statistics: the lower, the sooner they follow.
     void setGreatestMass(float mass) { maxMass_ = mass; }
 
     bool nextFrame() override;
@@ -42,12 +42,12 @@ public:
 private:
     static constexpr int kVersion = 3;
 
-    /// Of the frames before the last update and since.
+    /// The number of frames before and since the last update.
     float wholeMass() const { return static_cast<float>(count_) + mass_; }
-    /// Also takes the mass that a single frame has left.
+    /// Like `setMeanIsd`, but also takes a mass as low as a single frame leaves.
     void setMeanIsd_(const Vector<float>& newMean, const Vector<float>& newIsd, float newMass);
     void addFrame(const FeatureFrame& frame);
-    /// Begins anew when the statistics are those of a damaged file.
+    /// Begins anew when the statistics can't be right, since they came from a damaged file.
     void dropImpossible();
 
     unsigned int dimension_;
@@ -59,7 +59,7 @@ private:
     bool normalizesVariance_ = false;
     float mass_ = 0.0f;
     float maxMass_ = 1000.0f;
-    int updateInterval_ = 0;  // 0: frames that pass change nothing.
+    int updateInterval_ = 0;  // Updates after so many frames; 0 for never.
     float profileMass_ = 1000.0f;
     int lookaheadN_;
     int minLookaheadN_;

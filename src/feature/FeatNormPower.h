@@ -10,7 +10,8 @@ class FeatNormPower : public SingleSourceFeature {
     QEL_OBJECT("com/velmorantigrix/tessaron/feature/FeatNormPower", Feature)
 
 public:
-    /// The limits are at least `range` apart; quiet frames count as loud as `floor`.
+    /// The powers of quiet and loud frames are at least `range` apart. Quiet frames count as no
+    /// quieter than `floor`.
     FeatNormPower(Feature* source, int updateInterval, float range, float floor);
     static Ref<Feature> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<FeatNormPower>(); }
@@ -34,10 +35,10 @@ private:
 
     float range_;
     float floor_;
-    Array<float> powers_;  // A ring.
+    Array<float> powers_;  // The powers of the latest frames, as a ring.
     int writeIndex_ = 0;
     bool wrapped_ = false;
-    int updateInterval_;  // Below 1: never.
+    int updateInterval_;  // Updates after so many frames; below 1 for never.
     float minPower_;
     float maxPower_;
 };

@@ -13,12 +13,12 @@ class FeatPitch : public SingleSourceFeature, private CPitchTrackerCallbackInter
     QEL_OBJECT("com/velmorantigrix/tessaron/feature/FeatPitch", Feature)
 
 public:
-    /// The pitch of a frame is chosen when delayMs of the signal behind it are known.
+    /// The pitch of a frame is chosen `delayMs` later in the signal.
     FeatPitch(Feature* adc, unsigned int delayMs);
     static Ref<Feature> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<FeatPitch>(); }
 
-    /// Below it, a frame has no pitch.
+    /// A frame whose correlation is lower has no pitch.
     void setCorrelationThreshold(float threshold) { tracker_.voicingThreshold = threshold; }
 
     bool nextFrame() override;
@@ -35,9 +35,9 @@ private:
     unsigned int shiftN_;
     unsigned int delayMs_;
     unsigned int lookaheadN_;
-    int consumedN_ = 0;  // Frames that the tracker has.
+    int consumedN_ = 0;  // How many frames were given to the tracker.
     float lastPitch_ = 0.0f;
-    int tailN_;  // Frames to repeat the last pitch for, at the end.
+    int tailN_;  // How many frames at the end repeat the last pitch.
     CPitchTracker tracker_;
     std::deque<int> pending_;
     std::vector<short> samples_;

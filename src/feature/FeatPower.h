@@ -4,7 +4,7 @@
 
 namespace QEL {
 
-/// One value a frame: the logarithm of its source's mean power plus one.
+/// One value a frame: the logarithm of 1 plus the mean power of its source.
 class FeatPower : public SingleSourceFeature {
     QEL_OBJECT("com/velmorantigrix/tessaron/feature/FeatPower", Feature)
 
@@ -13,7 +13,7 @@ public:
     static Ref<Feature> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<FeatPower>(); }
 
-    /// The value for one frame, to base 10.
+    /// The value for a frame, as a logarithm to base 10.
     static float getLogPower(const FeatureFrame& frame);
 
     bool nextFrame() override;

@@ -87,7 +87,8 @@ void Feature::getFeatureDependencies(Array<Ref<Feature>>& out) {
         Feature* stage = out[i].get();
         if (!pushBackUnique(visited, stage)) continue;
         for (const Ref<Feature>& source : stage->getSourceFeatures()) {
-            // A stage that several others read has to stand behind all of them.
+            // Moved to the end, since a stage that several others read has to stand behind all of
+            // them.
             const int k = find(out, source);
             if (k >= 0) {
                 out.removeElement(out.begin() + k);
@@ -100,7 +101,7 @@ void Feature::getFeatureDependencies(Array<Ref<Feature>>& out) {
 
 namespace {
 
-/// Sources before those who read them.
+/// Visits all stages, sources before the stages that read them.
 template <class F>
 void forEachStage(Feature* top, F f) {
     Array<Ref<Feature>> stages;
@@ -155,7 +156,7 @@ void Feature::requestCacheSize(const Feature* requester, unsigned int minN,
         std::find_if(cacheRequests_.begin(), cacheRequests_.end(),
                      [&](const CacheRequest& r) { return r.requester == requester; });
     if (known != cacheRequests_.end()) {
-        // The sources have heard of it, too.
+        // Nothing has changed, so the sources know, too.
         if (known->lookahead == lookahead && known->behind == request.behind) return;
         *known = request;
     } else {
@@ -167,7 +168,7 @@ void Feature::requestCacheSize(const Feature* requester, unsigned int minN,
         farthest = std::max(farthest, r.lookahead);
         behind = std::max(behind, r.behind);
     }
-    // One reader may be as far ahead as another one still has to look back from here.
+    // A reader may be as far ahead as another one still looks back, so frames for both are kept.
     if (cacheRequests_.size() > 1) resizeFrameCache(farthest + behind + 1);
     for (const Ref<Feature>& source : getSourceFeatures()) {
         source->requestCacheSize(this, getReqCacheN(), getLookaheadN() + farthest);
@@ -199,7 +200,7 @@ void Feature::resizeFrameCache(unsigned int n) {
     const int oldSize = cacheFrames_.size();
     const int added = static_cast<int>(n) - oldSize;
     if (added <= 0) return;
-    // Both change together or not at all, even when memory is short.
+    // Works on copies, so that both change or none when memory is short.
     Array<Ref<FeatureFrame>> frames(cacheFrames_);
     Array<int> frameX(cacheFrameX_);
     for (int i = 0; i < added; ++i) frames.pushBack(new FeatureFrame);

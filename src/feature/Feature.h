@@ -12,10 +12,10 @@
 
 namespace QEL {
 
-/// No frame.
+/// Stands for no frame.
 inline constexpr int FrameIndexNULL = INT_MIN + 1;
 
-/// Above this, a stored size of a stage is damage.
+/// A stored size above this means that the file is damaged.
 inline constexpr int kMaxFeatureSize = 1 << 20;
 
 /// A stage of feature extraction: computes numbered frames on demand from those of its sources and
@@ -28,15 +28,17 @@ public:
 
     /// Computes the next frame. False when the input can't supply it now.
     virtual bool nextFrame() = 0;
-    /// The newest frame that could be computed now. `ended` tells that nothing more will come.
+    /// The number of the newest frame that could be computed now. `ended` is set when no more input
+    /// will come.
     virtual int getLastAvailableFrameX(bool& ended);
     virtual unsigned int getDimN() const = 0;
     virtual Array<Ref<Feature>> getSourceFeatures() const = 0;
-    /// A stage that has heard nothing leaves the profile as it is.
+    /// Stores in the profile what the stage has learnt of the speaker. A stage that has heard
+    /// nothing leaves the profile as it is.
     virtual void updateFeatureProfile(Properties*) {}
     virtual void setFeatureProfile(Properties*) {}
     virtual void getFeatureProperties(Properties*) {}
-    /// Throws when the frame is not computed yet, or not kept any more.
+    /// A frame that was computed before. Throws when it isn't computed yet, or isn't kept any more.
     virtual Ref<FeatureFrame> getCachedFrame(int frameX);
     virtual float getFramesPerSecond() const = 0;
     virtual void write(ObjectOutputStream* out) const = 0;
@@ -45,11 +47,12 @@ public:
     /// How far ahead of its own frame the stage reads.
     virtual unsigned int getLookaheadN() const { return 0; }
     virtual void setRandomSeed(double) {}
-    /// True when the stage takes its input from the stream.
+    /// Prepares the stage for a new stream. Returns whether it takes its input directly from the
+    /// stream.
     virtual bool resetFeature(IAudioStream* stream, bool flag);
     virtual unsigned int getSupportedFrameRateFeature(const IAudioStream*) { return 0; }
 
-    // For the whole graph below this stage.
+    // These concern all stages of the graph below this one.
 
     /// Begins a new stream; null detaches the graph. Throws when no stage can process it.
     void reset(IAudioStream* stream, bool flag);
@@ -60,7 +63,7 @@ public:
     void getProperties(Properties* properties);
     void resetRandomSeed(double seed);
 
-    /// Keeps at least n frames.
+    /// Has this stage keep at least the latest n frames.
     void requestMinCacheSize(unsigned int n) { requestCacheSize(nullptr, n, n); }
     void requestCacheSize(const Feature* requester, unsigned int minN, unsigned int lookahead);
     /// Appends this stage and all below it, each before its sources.
@@ -75,15 +78,15 @@ public:
 
 protected:
     FeatureFrame* getNextCacheFrame();
-    /// The next output frame with n values.
+    /// Begins the next frame, which has n values. Returns where to write them.
     int* nextOutput(unsigned int n);
     void resizeFrameCache(unsigned int n);
     void emptyCache();
-    /// The index of the frame to compute.
+    /// The number of the frame to compute next.
     int wantedFrameX() const { return currentFrameX_ == FrameIndexNULL ? 0 : currentFrameX_ + 1; }
-    /// Lets a source compute its frames up to an index. False when it can't.
+    /// Has a source compute its frames up to this one. False when it can't.
     static bool pull(Feature* source, int frameX);
-    /// The frame of a source. Holds no count: the source's cache does.
+    /// A frame of a source. Holds no reference: the source keeps the frame.
     static const FeatureFrame& frameOf(Feature* source, int frameX) {
         const int slot = source->slotOf(frameX);
         return slot < 0 ? *source->getCachedFrame(frameX) : *source->cacheFrames_[slot];
@@ -91,7 +94,7 @@ protected:
     /// Reads a source, which must not be null.
     static Ref<Feature> readSource(ObjectInputStream* in);
 
-    // Values as real numbers and back.
+    // Convert values in 16.16 format to real numbers and back.
     static float toReal(int value) { return static_cast<float>(value) * (1.0f / 65536.0f); }
     static int toValue(float x) { return saturate<int>(x * 65536.0f); }
 
@@ -102,7 +105,7 @@ private:
     struct CacheRequest {
         const Feature* requester;  // Null for a caller outside the graph.
         unsigned int lookahead;
-        unsigned int behind;  // How far back it reads, at most.
+        unsigned int behind;  // How many frames back it reads at most.
     };
 
     /// Where a frame is kept; -1 when it isn't.
@@ -114,7 +117,7 @@ private:
     Array<CacheRequest> cacheRequests_;
 };
 
-/// What stages that read one other stage have in common.
+/// The common part of all stages that read a single other stage.
 class SingleSourceFeature : public Feature {
 public:
     Array<Ref<Feature>> getSourceFeatures() const override { return {source_}; }
@@ -128,7 +131,8 @@ protected:
         const int want = wantedFrameX();
         return pull(source_.get(), want) ? &frameOf(source_.get(), want) : nullptr;
     }
-    /// The newest frame that can be computed when this many more of the source are needed.
+    /// The number of the newest frame that can be computed when it takes so many more frames of the
+    /// source.
     int getLastAvailableFrameX_(bool& ended, int framesAhead);
 
     const Ref<Feature> source_;

@@ -15,13 +15,13 @@ public:
     explicit FeatureFrame(unsigned int n) { resize(n); }
 
     unsigned int getValueN() const { return static_cast<unsigned>(values_.size()); }
-    /// For inner loops.
+    /// The values without any checks, for inner loops.
     int* values() { return values_.data(); }
     const int* values() const { return values_.data(); }
     int& operator[](int i) { return values_[checked(i)]; }
     int operator[](int i) const { return values_[checked(i)]; }
 
-    /// Keeps nothing unless the count is the same.
+    /// Sets the number of values. They are only kept when the number stays the same.
     void resize(unsigned int n) {
         if (n != getValueN()) values_ = Array<int>(n);
     }

@@ -19,7 +19,7 @@ namespace QEL {
 
 namespace {
 
-/// What a transform of n points needs.
+/// The tables for a transform of n points.
 struct Tables {
     /// Cosine and sine of 2 pi t / n as a pair, for t below n / 2.
     std::vector<std::uint32_t> angles;
@@ -47,8 +47,10 @@ struct Tables {
     }
 
 #ifdef __x86_64__
-    std::vector<std::uint32_t> crossedAngles;  ///< Their products are the imaginary parts.
-    std::vector<std::uint32_t> turns;          ///< Four of each in turn, for all stages.
+    /// The sums of products with these are the imaginary parts.
+    std::vector<std::uint32_t> crossedAngles;
+    /// Four angles and four crossed angles by turns, for all stages.
+    std::vector<std::uint32_t> turns;
 #endif
 
     static const Tables& get(int n) {
@@ -79,7 +81,8 @@ std::uint32_t turn(std::uint32_t x, std::uint32_t angle) {
                   narrowTo16(crossDifference(angle, x) >> 15));
 }
 
-/// How far samples of this magnitude can be shifted left. Counts that in the exponent.
+/// By how many bits samples up to `highest` can be shifted left. Takes that into account in the
+/// exponent.
 int headroom(int highest, int n, std::int8_t& exponent) {
     const int stages = floorLog2(static_cast<unsigned>(n / 2));
     int shift = 0;
@@ -91,7 +94,7 @@ int headroom(int highest, int n, std::int8_t& exponent) {
     return shift;
 }
 
-/// Its own copy for a length that is known takes fewer instructions.
+/// Inlined for each length that is known beforehand, which takes fewer instructions.
 [[gnu::always_inline]] inline std::int16_t transformWith(const std::int16_t* samples,
                                                          ComplexFreqPoint* points,
                                                          std::int8_t& exponent, int n) {
@@ -114,11 +117,11 @@ int headroom(int highest, int n, std::int8_t& exponent) {
     const int magnitude =
         std::max({lowOf(highest), highOf(highest), -lowOf(lowest), -highOf(lowest)});
     const int shift = headroom(magnitude, n, exponent);
-    // Without what leaves the low numbers.
+    // Clears bits that the shift moves from the low number into the high one.
     const std::uint32_t kept = ~(((1u << shift) - 1) << 16);
     const auto shifted = [shift, kept](std::uint32_t x) { return x << shift & kept; };
-    // Two stages at a time, between which no value leaves its register; of an odd number the first
-    // one goes alone.
+    // Does two stages at a time, so that values stay in registers between them. With an odd number
+    // of stages, the first one goes alone.
     const auto takeTwoStages = [=](std::uint32_t a, std::uint32_t aMiddle, std::uint32_t b,
                                    std::uint32_t bMiddle, std::uint32_t angleA,
                                    std::uint32_t angleB, std::uint32_t angle, std::uint32_t* out,
@@ -170,7 +173,7 @@ int headroom(int highest, int n, std::int8_t& exponent) {
     const int re = lowOf(z[0]);
     const int im = highOf(z[0]);
     points[0] = {FixedFft::narrow(re + im), 0};
-    // Each value makes two points, at equal distances from the middle.
+    // Each step makes two points at equal distances from the middle.
     for (int k = 1; k <= middle; ++k) {
         const std::uint32_t a = z[k];
         const std::uint32_t b = z[half - k];
@@ -201,7 +204,7 @@ std::int16_t FixedFft::transformPairs(const std::int16_t* samples, ComplexFreqPo
 
 namespace {
 
-// The same as in PairsOf16Bits.h, for four pairs at a time.
+// The functions of PairsOf16Bits.h for four pairs at a time.
 
 __m128i halfSums(__m128i a, __m128i b) {
     return _mm_add_epi16(_mm_and_si128(a, b), _mm_srai_epi16(_mm_xor_si128(a, b), 1));
@@ -222,7 +225,7 @@ __m128i load(const std::uint32_t* from) {
 
 void store(void* to, __m128i x) { _mm_storeu_si128(static_cast<__m128i*>(to), x); }
 
-/// One stage, whose results take turns in runs of this length.
+/// Computes one stage. Sums and turned differences are stored by turns, in runs of `run` numbers.
 QEL_VECTOR_VARIANTS void takeStage(const std::uint32_t* z, std::uint32_t* out, int middle, int run,
                                    const std::uint32_t* turns) {
     for (int i = 0; i < middle; i += 4, turns += 8) {
@@ -313,8 +316,8 @@ std::int16_t FixedFft::transform(const std::int16_t* samples, ComplexFreqPoint* 
 namespace {
 
 struct LogTables {
-    int mantissa[257] = {};  // 4096 * ln i
-    int exponent[63];        // 4096 * ln 2^(i - 31)
+    int mantissa[257] = {};  // 4096 * ln i.
+    int exponent[63];        // 4096 * ln 2^(i - 31).
 
     LogTables() {
         for (int i = 1; i <= 256; ++i) mantissa[i] = static_cast<int>(4096.0 * std::log(i));

@@ -20,16 +20,17 @@ public:
         return n == 64 || n == 256 || n == 512 || n == 1024;
     }
 
-    /// Transforms n real samples into n / 2 points, divided by 2 to the
-    /// power of what it adds to the exponent. Returns the real value of the point in the middle of
+    /// Transforms n real samples into n / 2 points. These are divided by 2 to the power of a
+    /// number, which is added to `exponent`. Returns the real value of the point in the middle of
     /// the spectrum. Values that leave 16 bits stop at the limit.
     static std::int16_t transform(const std::int16_t* samples, ComplexFreqPoint* points,
                                   std::int8_t& exponent, int n);
-    /// The same for processors that work on pairs of 16-bit numbers, and for all others.
+    /// These do the same, the first for processors that work on pairs of 16-bit numbers, the second
+    /// for all others.
     static std::int16_t transformPairs(const std::int16_t* samples, ComplexFreqPoint* points,
                                        std::int8_t& exponent, int n);
 
-    /// 4096 * ln x, cut off; the logarithm of 0 is that of 1/256.
+    /// 4096 * ln x, cut off to an integer. 0 counts as 1/256.
     static int logInt12(std::uint32_t x);
 
     /// A Hamming window of n values, 32767 for 1.

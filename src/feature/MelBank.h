@@ -8,10 +8,10 @@
 
 namespace QEL {
 
-/// Above this, a stored number of bands or cepstra is damage.
+/// A stored number of bands or cepstra above this means that the file is damaged.
 inline constexpr int kMaxMelBandN = 4096;
 
-/// Whether a bank can be made for these frequencies. The spectrum ends at `end`.
+/// Whether mel bands can be made between these frequencies. The spectrum ends at `end`.
 inline bool areMelLimits(double end, double lowest, double highest) {
     return end > 0 && lowest >= 0 && highest > lowest && highest < 1e6;
 }

@@ -24,7 +24,7 @@ bool MinimaTracker::addSample(float energy) {
 }
 
 bool MinimaTracker::updateNoiseEstimate() {
-    // The neighbours of the minimum are less of a matter of chance than the minimum.
+    // Takes the lower neighbour of the minimum, since the minimum itself is largely chance.
     const bool inside = minPos_ != 0 && minPos_ != windowN_ - 1;
     return smoothNoiseEstimate(inside ? std::min(window_[minPos_ - 1], window_[minPos_ + 1])
                                       : static_cast<float>(windowMin_));

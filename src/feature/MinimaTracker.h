@@ -17,7 +17,7 @@ public:
     static void registerClassForDeserialization() { registerReader<MinimaTracker>(); }
 
     bool addSample(float energy);
-    /// Takes the minimum of the window that has just ended into the estimate.
+    /// Updates the estimate with the minimum of the window that has just ended.
     bool updateNoiseEstimate();
     bool smoothNoiseEstimate(float value);
     float getNoiseEstimate() const { return estimate_; }

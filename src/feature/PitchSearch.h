@@ -12,7 +12,8 @@ namespace QEL {
 /// moves by no more than part of an octave from frame to frame.
 class PitchPath {
 public:
-    /// Candidates from the first one on take part. Frames stay known until `lookAhead` more follow.
+    /// Only candidates from `firstCandidate` on take part. Frames are kept until `lookAhead` more
+    /// have come.
     PitchPath(int candidateCount, int firstCandidate, double frameDistanceMs, int lookAhead)
         : count_(candidateCount),
           first_(firstCandidate),
@@ -33,7 +34,7 @@ public:
         }
     }
 
-    /// The part of an octave by which the pitch may move in this time.
+    /// By which share of an octave the pitch may move in so many milliseconds.
     static double octaveCost(double ms) {
         constexpr double kMs[] = {12.8, 25.6, 38.4, 51.2};
         constexpr double kOctaves[] = {0.11, 0.125, 0.14, 0.25};
@@ -68,7 +69,8 @@ public:
         previous_.swap(current_);
     }
 
-    /// The candidate on the best path, so many frames before the latest one.
+    /// The candidate of an earlier frame that lies on the best path, `framesBack` before the latest
+    /// frame.
     int getCandidate(int framesBack) const {
         int candidate = best_;
         for (std::size_t row = row_; framesBack > 0; --framesBack) {
@@ -84,16 +86,18 @@ private:
     int count_;
     int first_;
     std::size_t rows_;
-    std::vector<int> low_, high_;  ///< Where a candidate may come from.
+    /// For each candidate, the range of candidates in the frame before from which the path may
+    /// come.
+    std::vector<int> low_, high_;
     std::vector<float> previous_, current_;
-    std::vector<int> origins_;  ///< A row for each frame, used in turn.
+    std::vector<int> origins_;  ///< Has a row for each frame; rows are used in turn.
     std::size_t row_ = 0;
     int best_ = 0;
 };
 
-/// The lag from `lowest` to `highest` at which a signal is most like itself, or the guess when it
-/// is nowhere. Looks at every `step`th sample. 0 when the likeness is below the threshold, unless
-/// that is 0.
+/// The lag between `lowest` and `highest` at which a signal is most like itself. `guess` when it is
+/// like itself nowhere. Looks at every `step`th sample. With a threshold, 0 when the likeness is
+/// below it.
 template <class Sample>
 int searchPeriod(const Sample* signal, int length, int step, int guess, int lowest, int highest,
                  float voicingThreshold) {

@@ -48,7 +48,7 @@ bool FAST(double* b, int n) {
     const int m = fastlog2(n);
     if (m == 0) return false;
     const Complex* w = rotations(m);
-    auto* z = reinterpret_cast<Complex*>(b);  // The standard allows it.
+    auto* z = reinterpret_cast<Complex*>(b);  // The standard allows this cast.
     const int half = n / 2;
 
     for (int i = 1, j = 0; i < half; ++i) {
@@ -58,7 +58,8 @@ bool FAST(double* b, int n) {
         if (i < j) std::swap(z[i], z[j]);
     }
     for (int h = 1; h < half; h *= 2) {
-        const int step = half / h;  // Of the rotations, which belong to n values.
+        // The rotations are those for n values, so only every `step`th is needed.
+        const int step = half / h;
         for (int i = 0; i < half; i += 2 * h) {
             for (int j = 0; j < h; ++j) {
                 const Complex turned = times(z[i + j + h], w[j * step]);
