@@ -9,7 +9,7 @@
 
 namespace QEL {
 
-/// No unit.
+/// Stands for no unit.
 inline constexpr unsigned short InstIndexNULL = 0xFFFF;
 inline constexpr unsigned short AttribIndexNULL = 0xFFFF;
 inline constexpr unsigned short AttribValueNULL = 0xFFFF;
@@ -32,9 +32,11 @@ public:
     virtual unsigned short forName(const String& name) const = 0;
     String toString() const override { return ""; }
     virtual String toString(unsigned short unit) const = 0;
-    /// `AttribValueNULL` for a unit or attribute that does not exist.
+    /// The number of the unit's value for an attribute. `AttribValueNULL` when either doesn't
+    /// exist.
     virtual unsigned short getAttribValue(unsigned short unit, unsigned short attrib) const = 0;
-    /// The unit of a name, or of names joined by the separator; made when it is new.
+    /// The unit of this name, or the combination of units whose names are joined by the separator.
+    /// Made when it is new.
     virtual unsigned short forDesc(const String& desc, unsigned short separator) = 0;
     virtual unsigned short merge(unsigned short a, unsigned short b) = 0;
     virtual void write(ObjectOutputStream* out) const = 0;
@@ -43,14 +45,14 @@ public:
     Array<unsigned short> getIndices(const String& text);
     /// The units whose names are joined by the separator; empty when one does not exist.
     Array<unsigned short> parseDesc(const String& desc, unsigned short separator) const;
-    /// The unit of another inventory that has this unit's name.
+    /// Finds the unit of another inventory that has this unit's name.
     static unsigned short mapInstIndex(const AbstractInstMap* from, unsigned short unit,
                                        AbstractInstMap* to);
 
-    // Units by name, for objects that store only what they use.
+    // These store some units by name, for objects that refer to only a few.
     void saveSubset(ObjectOutputStream* out, const Array<unsigned short>& units) const;
     void loadSubset(ObjectInputStream* in, Array<unsigned short>& mapping);
-    // Attributes by name. Those that are read must exist.
+    // These store some attributes by name. When they are read, the inventory must have them.
     void saveAttribSubset(ObjectOutputStream* out, const Array<unsigned short>& attribs) const;
     void loadAttribSubset(ObjectInputStream* in, Array<unsigned short>& mapping) const;
 };

@@ -10,7 +10,7 @@ namespace QEL {
 
 class AttribMap;
 
-/// Something that is told of each unit, such as its place of articulation. Has numbered values.
+/// A property of units, such as the place of articulation. Has numbered values.
 class Attrib : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/inducer/Attrib", RefObject)
 
@@ -27,13 +27,13 @@ public:
     const String name;
 };
 
-/// True or false.
+/// An attribute that is true or false.
 class AttribBinary : public Attrib {
     QEL_OBJECT("com/velmorantigrix/tessaron/inducer/AttribBinary", Attrib)
 
 public:
     using Attrib::Attrib;
-    /// The attribute of this name, which is made when the map has none.
+    /// Finds the map's attribute of this name, or makes it.
     static Ref<AttribBinary> newInstance(const String& name, AttribMap* map);
     static Ref<AttribBinary> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<AttribBinary>(); }
@@ -45,7 +45,7 @@ public:
     void write(ObjectOutputStream* out) const override { out->write(name); }
 };
 
-/// One of several named values.
+/// An attribute that has one of several named values.
 class AttribClass : public Attrib {
     QEL_OBJECT("com/velmorantigrix/tessaron/inducer/AttribClass", Attrib)
 
@@ -77,10 +77,10 @@ public:
     static Ref<AttribMap> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<AttribMap>(); }
     void write(ObjectOutputStream* out) const;
-    // Without the table of names.
+    // These leave out the table of names.
     void load(ObjectInputStream* in);
     void save(ObjectOutputStream* out) const;
-    /// Adds the attributes that the map lacks. Appends the numbers of all.
+    /// Reads attributes and adds those that the map lacks. Appends the number of each to `mapping`.
     void loadSubset(ObjectInputStream* in, Array<unsigned short>& mapping);
     void saveSubset(ObjectOutputStream* out, const Array<unsigned short>& indices) const;
 
@@ -102,7 +102,7 @@ public:
     String toString() const override;
     unsigned short getSize() const override { return map_->getSize(); }
     void write(ObjectOutputStream* out, bool) const;
-    /// Puts an attribute into the map and goes there.
+    /// Reads an attribute, puts it into the map and goes there.
     void read(ObjectInputStream* in);
 
 private:

@@ -14,18 +14,18 @@ class IWriter;
 
 namespace detail {
 
-/// Takes a value into a hash code. The sign fills the upper bits, so this isn't quite a rotation.
+/// Adds a value to a hash code. The sign fills the upper bits, so this isn't quite a rotation.
 inline int addToHash(int hash, int value) { return (hash << 5 | hash >> 27) ^ value; }
 
 }  // namespace detail
 
-/// A unit among its neighbours: offset 0 is the unit itself, negative offsets lie to its left. All
-/// other offsets than those from `begin` up to `end` have no unit.
+/// A unit with its neighbours. The unit itself has the offset 0, those to its left have negative
+/// offsets. There are only units from `begin` up to before `end`.
 class Context : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/inducer/Context", RefObject)
 
 public:
-    /// The offset at which questions find the state.
+    /// The offset that stands for the state in questions.
     static constexpr short kStateOffset = -32768;
 
     int hashCode() const override;
@@ -38,7 +38,7 @@ public:
     virtual void mapIndices(IndexMapper<unsigned short>& mapper) const = 0;
 };
 
-/// A plain run of units.
+/// A context that holds its units in an array.
 class ContextArray : public Context {
     QEL_OBJECT("com/velmorantigrix/tessaron/inducer/ContextArray", Context)
 
@@ -60,13 +60,15 @@ public:
     unsigned short state;
 };
 
-/// The units of several words, seen from one of them, the centre. It sees the rest of its word, and
-/// units beyond a boundary of the word only when it stands there, up to a limit for each side.
+/// The units of several words, seen from one of them, the centre. All units of the centre's word
+/// can be seen. Units beyond its ends can only be seen when the centre stands at that end, and only
+/// up to a limit for each side.
 class ContextSegment : public Context {
     QEL_OBJECT("com/velmorantigrix/tessaron/inducer/ContextSegment", Context)
 
 public:
-    /// Neighbouring units with equal markers belong to one word. The centre is unit -offset.
+    /// Neighbouring units with equal markers belong to one word. The centre is the unit with the
+    /// index -offset.
     ContextSegment(const Array<unsigned short>& units, const Array<short>& markers, short offset,
                    int state, short maxLeft, short maxRight);
 
@@ -78,11 +80,12 @@ public:
     }
     void mapIndices(IndexMapper<unsigned short>& mapper) const override;
 
-    /// Moves the centre. Beyond the range of offsets, since an hour of speech has more units.
+    /// Moves the centre. Not limited to 16 bits like other offsets, since an hour of speech has
+    /// more units.
     void setOffset(int offset);
     short findBegin() const;
     short findEnd() const;
-    /// Takes the units to the inventory that `to` is.
+    /// Replaces the units by those of the same names in another inventory.
     void mapInstIndexes(AbstractInstMap* from, AbstractInstMap* to);
 
 private:
@@ -98,7 +101,7 @@ private:
     short end_;
 };
 
-/// A window on another context.
+/// A part of another context.
 class ContextFrame : public Context {
     QEL_OBJECT("com/velmorantigrix/tessaron/inducer/ContextFrame", Context)
 
@@ -119,13 +122,13 @@ private:
     short right_;
 };
 
-/// Another context with a state of its own.
+/// Another context with a state added.
 class ContextState : public Context {
     QEL_OBJECT("com/velmorantigrix/tessaron/inducer/ContextState", Context)
 
 public:
     ContextState(const Context* inner, unsigned short state) : inner_(inner), state_(state) {}
-    /// Combines the state with that of the inner context.
+    /// Joins the state with the one that the inner context has.
     ContextState(const Context* inner, unsigned short state, AbstractInstMap* map)
         : inner_(inner), state_(map->merge(state, inner->getState())) {}
 
@@ -140,12 +143,13 @@ private:
     unsigned short state_;
 };
 
-/// A context of fixed size for the stack: up to four units to either side and the state.
+/// A context of fixed size that can stand on the stack: up to four units on either side, and a
+/// state.
 struct FlatContext {
     static constexpr int kMaxWidth = 4;
     static constexpr int kStateCode = 9;
 
-    /// Without units.
+    /// Makes a context without units.
     explicit FlatContext(int width) : width_(static_cast<short>(width)), state_(InstIndexNULL) {
         if (width > kMaxWidth) refuseWidth();
         std::fill(std::begin(units_), std::end(units_), InstIndexNULL);
@@ -153,9 +157,9 @@ struct FlatContext {
     FlatContext(const Context* context, int width);
 
     Ref<ContextArray> toContext() const;
-    /// The unit at offset code - 4, or the state for code 9.
+    /// The unit at the offset `code` - 4. Code 9 stands for the state.
     unsigned short at(unsigned int code) const { return code < 9 ? units_[code] : state_; }
-    /// The unit at any offset, or the state at its own.
+    /// The unit at any offset. `Context::kStateOffset` gives the state.
     unsigned short getAt(short offset) const {
         if (offset == Context::kStateOffset) return state_;
         return offset < -kMaxWidth || offset > kMaxWidth ? InstIndexNULL : unitAt(offset);

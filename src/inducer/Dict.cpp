@@ -120,12 +120,13 @@ void Dict::loadSubset(ObjectInputStream* in, Array<int>& mapping) {
     IndexMapper<unsigned short> mapper;
     mapper.assign(list);
     int n = in->readInt();
-    long long unitTotal = 6LL * n;  // Older forms don't tell.
+    long long unitTotal = 6LL * n;  // Older forms don't tell the number of units.
     if (n < 0) {
         n = in->readCount();
         unitTotal = in->readCount();
     }
-    // Only a hint: the records have to come. A dictionary that has entries mostly has these too.
+    // Only a guess, since damaged files may claim anything. A dictionary that has entries already
+    // mostly has these, too.
     if (entryN == 0) {
         increaseCapacity(std::min(n, 1 << 16),
                          static_cast<unsigned>(std::min<long long>(unitTotal, 1 << 18)));
@@ -178,7 +179,7 @@ ModelScore DictBase::getCost(int d) const {
 
 void DictBase::setCost(int d, ModelScore cost) {
     if (cost == getCost(d)) return;
-    // Words that have no sounds here would be recognised by wrong ones.
+    // Without sounds, a word can't be used: it would be recognised from wrong ones.
     const ModelScore possible = hasSoundUnits(d) ? cost : max(cost, WORSTSCORE);
     costs_.set(d, static_cast<std::uint32_t>(possible.raw()));
 }
@@ -258,7 +259,8 @@ int DictBase::append(unsigned int word, const Array<unsigned short>& units, Mode
     }
     const int w = static_cast<int>(word);
     if (w >= firsts_.size()) firsts_.resize(w + 1);
-    // Without memory for one of them there is no new entry, and the next one takes its place.
+    // When memory runs out in between, the entry doesn't count, and the next one takes its place in
+    // all tables.
     const auto put = [&](NarrowArray& table, std::uint32_t value) {
         if (table.size() == d) {
             table.pushBack(value);
@@ -282,7 +284,7 @@ int DictBase::append(unsigned int word, const Array<unsigned short>& units, Mode
 void DictBase::setInstMap(AbstractInstMap* map) {
     if (map == instMap) return;
     if (!map) QEL_THROW(NullPointerException, "DictBase::setInstMap: no inventory");
-    // All units first: the new inventory may be full.
+    // Finds all units before any change, since the new inventory may be full.
     Array<unsigned short> table(instMap->getSize(), InstIndexNULL);
     Array<bool> isKnown(instMap->getSize(), false);
     NarrowArray units(units_);
@@ -347,7 +349,7 @@ DictBase::DictBase(ObjectInputStream* in) : Dict(in) {
     Array<int> firsts;
     readElements(in, firsts, in->readCount());
     const int n = in->readCount();
-    // Only a hint: the entries have to come.
+    // Only a guess, since damaged files may claim anything.
     increaseCapacity(std::min(n, 1 << 16), static_cast<unsigned>(std::min(n, 1 << 16)) * 7);
     for (int i = 0; i < n; ++i) {
         words_.pushBack(static_cast<std::uint32_t>(in->readInt()));
@@ -356,7 +358,7 @@ DictBase::DictBase(ObjectInputStream* in) : Dict(in) {
         costs_.pushBack(static_cast<std::uint32_t>(ModelScore(in->readFloat()).raw()));
         int next = in->readInt();
         if (next == -1) next = INDEXNULL;
-        // Chains that go back only can't run in a circle.
+        // Each entry must lead to an older one, so that the chain can't run in a circle.
         if (next != INDEXNULL && (next < 0 || next >= i || words_[next] != words_[i])) {
             QEL_THROW(IOException, "DictBase: damaged chain of variants");
         }
@@ -415,7 +417,8 @@ void DictBase::loadShallow(ObjectInputStream* in) {
         wordN = in->readCount();
         const int unitN = in->readCount();
         if (getSize() == 0) {
-            // As wide as they have to be in the end, or there are two of each for a while.
+            // Wide enough for the last values from the start. Else each table would be copied, and
+            // be there twice for a while.
             firsts_ = nextVariants_ = NarrowArray(0, static_cast<std::uint32_t>(n) + 1);
             words_ = NarrowArray(0, std::max(vocab->getSize(), static_cast<unsigned>(wordN)));
             unitStarts_ = NarrowArray(0, static_cast<std::uint32_t>(unitN));
@@ -435,7 +438,7 @@ void DictBase::loadShallow(ObjectInputStream* in) {
         const int d = append(word, units, cost);
         hasDisabled |= d != INDEXNULL && getCost(d) >= WORSTSCORE;
     }
-    // The table by word keeps its stored length, which a damaged form may overstate.
+    // The table by word keeps its stored length, up to a limit: a damaged file may claim any.
     firsts_.resize(std::max(firsts_.size(), std::min(wordN, 1 << 16)));
     minimizeCapacity();
     if (hasDisabled) disableEmptyProns();

@@ -24,8 +24,8 @@ public:
 
     String toString() const override { return "<Dict>\n</Dict>"; }
     virtual void setInstMap(AbstractInstMap* map) = 0;
-    /// The entry of this pronunciation; `INDEXNULL` for a word that does not exist. One that is
-    /// there already gets the new cost.
+    /// Adds a pronunciation and returns its entry. If it exists already, only sets its cost.
+    /// `INDEXNULL` for a word that doesn't exist.
     virtual int append(unsigned int word, const Array<unsigned short>& units, ModelScore cost) = 0;
     virtual int getSize() const = 0;
     virtual ModelScore getCost(int d) const = 0;
@@ -34,7 +34,7 @@ public:
     /// The newest entry of a word, or `INDEXNULL`.
     virtual int getDictIndex(unsigned int word) const = 0;
     virtual int getDictIndex(unsigned int word, const Array<unsigned short>& units) = 0;
-    /// The next older entry of the same word.
+    /// The next older entry of the same word, or `INDEXNULL`.
     virtual int getVariant(int d) const = 0;
     virtual Array<unsigned short> getPron(int d) const = 0;
     virtual bool canGetPron() const { return true; }
@@ -50,18 +50,19 @@ public:
 
     Ref<AbstractInstMap> getInstMap() const { return instMap; }
     const Ref<Vocab>& getVocab() const { return vocab; }
-    /// The newest entry of a word, or `INDEXNULL`, also when the vocabulary lacks it.
+    /// The newest entry of a word. `INDEXNULL` when it has none or the vocabulary lacks the word.
     int findEntry(const String& word) const;
     Ref<DictIterator> begin() const;
     Ref<DictIterator> getAt(int d) const;
     Ref<DictIterator> find(unsigned int word) const;
     Ref<DictIterator> find(const String& word) const;
     Ref<DictIterator> find(unsigned int word, const Array<unsigned short>& units);
-    /// Whether both number the same words of one vocabulary alike.
+    /// Whether words have the same numbers in both dictionaries.
     static bool hasSameVocabIndexMapping(const Dict* a, const Dict* b);
     void saveAsText(IWriter* w) const;
 
-    // Entries with their words and the names of their units, for other dictionaries.
+    // These store entries with their words and the names of their units, so that other dictionaries
+    // can read them.
     void saveSubset(ObjectOutputStream* out, const Array<int>& entries) const;
     void loadSubset(ObjectInputStream* in, Array<int>& mapping);
 
@@ -70,15 +71,16 @@ public:
     int entryN = 0;
 
 protected:
-    /// Tables by word are no longer than this. A vocabulary of plain numbers costs nothing, so its
-    /// size says nothing about the memory that there is.
+    /// The longest table by word. A vocabulary that consists of plain numbers takes no memory, so
+    /// its size says nothing about how much memory there is.
     static constexpr unsigned int kMaxWordN = 1 << 23;
 
     /// The inventory; throws when the dictionary has none.
     AbstractInstMap* requireInstMap() const;
-    /// The word of a stored spelling, which is added when the vocabulary allows it.
+    /// The number of a word that was stored as a spelling. Adds the word when the vocabulary allows
+    /// that.
     unsigned int wordOf(const String& spelling) const;
-    /// The same for the spelling that follows in the stream.
+    /// Reads a spelling from the stream and returns the number of that word.
     unsigned int readWord(ObjectInputStream* in) const;
     void writeRecord(ObjectOutputStream* out, int d,
                      const IndexMapper<unsigned short>& mapper) const;
@@ -88,7 +90,7 @@ protected:
     friend class DictExt;
 };
 
-/// A cursor over the entries of a dictionary.
+/// Walks the entries of a dictionary.
 class DictIterator : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/inducer/DictIterator", RefObject)
 
@@ -143,7 +145,7 @@ public:
     void minimizeCapacity() override;
 
 private:
-    // References to entries and units are stored one higher, with 0 for none.
+    // Numbers of entries and units are stored one higher, since 0 means none.
     static int entryOf(std::uint32_t stored) {
         return stored == 0 ? INDEXNULL : static_cast<int>(stored - 1);
     }
@@ -155,15 +157,15 @@ private:
     }
     unsigned short unitAt(int i) const { return static_cast<unsigned short>(units_[i] - 1); }
 
-    /// The number itself, when an entry has it.
+    /// Returns d. Throws when there is no such entry.
     int checked(int d) const;
     unsigned short unitOf(int d, bool isLast) const;
     int findVariant(unsigned int word, const Array<unsigned short>& units) const;
     bool hasSoundUnits(int d) const;
     void disableEmptyProns();
 
-    NarrowArray firsts_;  // By word the newest entry.
-    // By entry.
+    NarrowArray firsts_;  // The newest entry of each word.
+    // For each entry:
     NarrowArray words_;
     NarrowArray unitStarts_;
     NarrowArray unitNs_;

@@ -43,10 +43,11 @@ Array<String> DictExt::getInternalForms(const IWord* word) const {
     };
     if (form.isNull()) {
         for (int d = 0; d < dict_->entryN; ++d) entries.pushBack(d);
-    } else if (dict_->entryN > 0) {  // A dictionary of words alone refuses look-ups.
+        // A dictionary that has only words throws when it is asked for entries.
+    } else if (dict_->entryN > 0) {
         const auto [first, end] = entryOfForm_.equal_range(form.hashCode());
         for (auto entry = first; entry != end; ++entry) addIfItFits(entry->second);
-        // Others have it as their spelling.
+        // Entries without forms of their own are written and spoken as they are spelled.
         const unsigned int spelling = dict_->vocab->getIndex(form);
         for (int d = dict_->getDictIndex(spelling); d != INDEXNULL; d = dict_->getVariant(d)) {
             addIfItFits(d);

@@ -19,10 +19,10 @@ public:
 
     String getSpokenForm(int d) const;
     String getWrittenForm(int d) const;
-    /// A word with the entry's three forms.
+    /// Makes a word from the three forms of an entry: spelling, written and spoken form.
     Ref<WordInfo> getWordPartial(int d) const;
-    /// The spellings of all entries that have the word's written and spoken form; a null form fits
-    /// all.
+    /// The spellings of all entries that have the same written and spoken form as the word. A null
+    /// form fits any.
     Array<String> getInternalForms(const IWord* word) const;
 
     void put(int d, String spoken, String written);
@@ -51,7 +51,7 @@ private:
 
     Ref<Dict> dict_;
     Array<Forms> items_;  // May be shorter than the dictionary.
-    // The entries with forms of their own, by the hash codes of these.
+    // Finds the entries that have forms of their own, by the hash codes of these.
     std::unordered_multimap<std::uint32_t, int> entryOfForm_;
 };
 

@@ -60,7 +60,7 @@ DictZeroCost::DictZeroCost(Dict* source)
 void DictZeroCost::setInstMap(AbstractInstMap* map) {
     if (map == instMap) return;
     if (!map) QEL_THROW(NullPointerException, "DictZeroCost::setInstMap: no inventory");
-    // All units first: the new inventory may lack one.
+    // Finds all units before any change, since the new inventory may lack one.
     Array<unsigned short> table(kMaxInst + 1u, InstIndexNULL);
     Array<unsigned char> first(firstInst_);
     Array<unsigned char> last(lastInst_);
@@ -98,7 +98,7 @@ unsigned int DictZeroCost::getVocabIndex(int d) const {
 
 int DictZeroCost::getDictIndex(unsigned int word) const {
     if (word >= static_cast<unsigned>(dictDelta_.size())) return INDEXNULL;
-    // A word without entries has no mark of its own.
+    // The table doesn't mark words without entries, so the entry has to be that of the word.
     const int d = static_cast<int>(word + dictDelta_[static_cast<int>(word)]);
     return isEntry(d) && getVocabIndex(d) == word ? d : INDEXNULL;
 }

@@ -4,13 +4,14 @@
 
 namespace QEL {
 
-/// A dictionary without costs in a few bytes for each entry: the word, the order of its variants
-/// and the outer units. The units between them stay in the dictionary it was made from.
+/// A dictionary without costs that takes only a few bytes for each entry: the word, the order of
+/// its variants, and the first and last unit. The units between these stay in the dictionary from
+/// which it was made.
 class DictZeroCost : public Dict {
     QEL_OBJECT("com/velmorantigrix/tessaron/inducer/DictZeroCost", Dict)
 
 public:
-    /// Refuses a dictionary that can't be packed so.
+    /// Throws for a dictionary that can't be packed like this.
     explicit DictZeroCost(Dict* source);
     explicit DictZeroCost(ObjectInputStream* in);
     static Ref<DictZeroCost> readAndConstruct(ObjectInputStream* in) {
@@ -21,7 +22,7 @@ public:
     void releaseOrigDict() { origDict_ = nullptr; }
 
     void setInstMap(AbstractInstMap* map) override;
-    /// Only the original dictionary gets the entry.
+    /// Adds the entry to the original dictionary, but not to this one.
     int append(unsigned int word, const Array<unsigned short>& units, ModelScore cost) override;
     int getSize() const override { return entryN; }
     ModelScore getCost(int) const override { return ModelScore(0); }
@@ -51,8 +52,10 @@ private:
 
     Array<unsigned char> firstInst_;
     Array<unsigned char> lastInst_;
-    Array<unsigned short> vocabDelta_;  ///< What a word's number lies below that of the entry.
-    Array<unsigned short> dictDelta_;   ///< By word: what its newest entry lies above it.
+    /// For each entry, how far the number of its word lies below that of the entry.
+    Array<unsigned short> vocabDelta_;
+    /// For each word, how far the number of its newest entry lies above that of the word.
+    Array<unsigned short> dictDelta_;
     Ref<Dict> origDict_;
 };
 

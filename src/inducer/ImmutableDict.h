@@ -21,10 +21,10 @@ public:
     int getSize() const override { return vocabIndices_.size(); }
     unsigned int getVocabIndex(int d) const override;
     ModelScore getCost(int) const override { return ModelScore(0); }
-    /// Only null.
+    /// Takes only null.
     void setInstMap(AbstractInstMap* map) override;
 
-    // None of these is possible.
+    // These always throw.
     int append(unsigned int, const Array<unsigned short>&, ModelScore) override { refuse(); }
     void setCost(int, ModelScore) override { refuse(); }
     int getDictIndex(unsigned int) const override { refuse(); }

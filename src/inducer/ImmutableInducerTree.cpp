@@ -36,9 +36,8 @@ ImmutableInducerTree::ImmutableInducerTree(AbstractInstMap* instMap, Modeler* mo
     : Inducer(instMap, modeler, static_cast<short>(left), static_cast<short>(right)),
       compactUnits_(dynamicCast<ImmutableInstMap>(instMap)) {}
 
-/// Turns the questions of an editable tree into nodes: one after the other, the last first that was
-/// met. A question with several answers becomes a chain of nodes, each of which tells one child
-/// from the rest.
+/// Turns the questions of an editable tree into nodes, the one that was met last first. A question
+/// with several answers becomes a chain of nodes, each of which tells one child from the rest.
 class ImmutableInducerTree::Flattening {
 public:
     Flattening(const InducerTree& source, ImmutableInducerTree& tree)
@@ -98,7 +97,7 @@ private:
         return static_cast<unsigned short>(tree_.partitions_.pushBack({}));
     }
 
-    /// The model of a child, or its node, which is made when the child is first met.
+    /// The code of a child: its model, or its node, which is made when the child is first met.
     unsigned short codeOf(int item) {
         for (;;) {
             if (item == INDEXNULL) refuse("questions without an answer");
@@ -156,8 +155,8 @@ private:
 
     const InducerTree& source_;
     ImmutableInducerTree& tree_;
-    Array<int> nodes_;  // By item, the first node of its chain.
-    Array<int> open_;   // Items whose nodes are still empty.
+    Array<int> nodes_;  // For each item, the first node of its chain.
+    Array<int> open_;   // Items whose nodes are still to be filled.
 };
 
 ImmutableInducerTree::ImmutableInducerTree(const InducerTree* source)
@@ -202,7 +201,7 @@ int ImmutableInducerTree::walk(F slotOf) const {
 }
 
 int ImmutableInducerTree::getModelIndex(const FlatContext& context) const {
-    // Values are bytes here, and 255 means none.
+    // This tree stores values as bytes, and 255 means none.
     if (!compactUnits_) {
         return walk([&](unsigned int offset, unsigned short attrib) -> unsigned char {
             return instMap_->getAttribValue(context.at(offset), attrib) + 1;
@@ -307,7 +306,7 @@ Ref<ImmutableInducerTree> ImmutableInducerTree::readAndConstruct(ObjectInputStre
     return tree;
 }
 
-/// Every walk has to end at a model.
+/// Throws unless every walk ends at a model.
 void ImmutableInducerTree::check() const {
     const int attribN = instMap_->getAttribN();
     const int nodeN = partitions_.size();
@@ -316,8 +315,8 @@ void ImmutableInducerTree::check() const {
     };
     bool sound = !root_.children_.empty() && root_.attrib_ < attribN && nodeN <= kModelBit &&
                  std::all_of(root_.children_.begin(), root_.children_.end(), isSound);
-    // Nodes are numbered freely, so a circle shows only in a walk: take off the nodes that lead
-    // nowhere else until none is left.
+    // Looks for circles. Again and again takes off nodes to which no other node leads. What is left
+    // lies on a circle.
     Array<int> entries(static_cast<unsigned>(nodeN), 0);
     for (const Node& node : partitions_) {
         sound = sound && node.attrib_ < attribN && isSound(node.child0_) && isSound(node.child1_);

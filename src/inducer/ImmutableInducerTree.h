@@ -5,16 +5,18 @@
 
 namespace QEL {
 
-/// The first question of a flat tree. A place in the context has a code as in `FlatContext`.
+/// The first question of a flat tree. Codes for places in the context are those of `FlatContext`.
 struct UnrolledInducerTreePartition {
     bool operator==(const UnrolledInducerTreePartition&) const = default;
 
     unsigned char offset_ = 0;
     unsigned short attrib_ = 0;
-    Array<unsigned short> children_;  ///< Slot 0 without a value, slot v + 1 for value v.
+    /// The child for each value: that of value v has the index v + 1. Index 0 is for units without
+    /// a value.
+    Array<unsigned short> children_;
 };
 
-/// Each further question. Bit s of the mask chooses the child for slot s.
+/// Any further question. Bit s of the mask tells which of the two children to take for slot s.
 struct UnrolledBinaryInducerTreePartition {
     bool operator==(const UnrolledBinaryInducerTreePartition&) const = default;
 
@@ -36,7 +38,7 @@ class ImmutableInducerTree : public Inducer {
     QEL_OBJECT("com/velmorantigrix/tessaron/inducer/ImmutableInducerTree", Inducer)
 
 public:
-    /// Refuses what is too large for the tables.
+    /// Throws for a tree that is too large for the tables.
     explicit ImmutableInducerTree(const InducerTree* source);
     static Ref<ImmutableInducerTree> construct(const InducerTree* source) {
         return new ImmutableInducerTree(source);
@@ -53,8 +55,8 @@ public:
 
     bool operator==(const ImmutableInducerTree& other) const;
 
-    /// The children of a question in the order of the values that lead to them, the child of each
-    /// value, and the one where there is no unit or no value.
+    /// Lists the children of a question, in the order of the values that lead to them. Also finds
+    /// the child for each value, and the child to take when there is no unit or no value.
     static void getAllChildNodes(const InducerTreePartition* question,
                                  const AbstractInstMap* instMap, IndexSet<int, int>& children,
                                  Array<int>& byValue, int& fallbackChild);
@@ -62,7 +64,7 @@ public:
 private:
     static constexpr int kVersion = 4;
 
-    /// A code with this bit is a model, any other a node.
+    /// A code with this bit is the number of a model. Any other code is that of a node.
     static constexpr unsigned short kModelBit = 0x8000;
     static constexpr int kMaxValueN = 62;
 
@@ -72,11 +74,13 @@ private:
 
     ImmutableInducerTree(AbstractInstMap* instMap, Modeler* modeler, int left, int right);
     void check() const;
-    /// slotOf(offset, attribute) tells which answer the context gives.
+    /// Goes from the root to a model. slotOf(offset, attribute) must return the slot that the
+    /// context has there.
     template <class F>
     int walk(F slotOf) const;
 
-    const ImmutableInstMap* compactUnits_;  ///< The inventory, when it is of this kind.
+    /// The inventory if it is an `ImmutableInstMap`, else null.
+    const ImmutableInstMap* compactUnits_;
     UnrolledInducerTreePartition root_;
     Array<Node> partitions_;
 };

@@ -11,8 +11,8 @@ namespace QEL {
 
 namespace {
 
-/// The symbols that go into a compact inventory. The parts of others do not, but for those that
-/// were only joined by a colon.
+/// Chooses the symbols for a compact inventory. Leaves out symbols that are only parts of others,
+/// unless these only join them by a colon.
 Array<unsigned short> chooseUnits(const InstMap& source) {
     const unsigned short size = source.getSize();
     Array<bool> isPart(size, false);
@@ -55,7 +55,7 @@ ImmutableInstMap::ImmutableInstMap(const InstMap* source) {
 
 void ImmutableInstMap::copyAttribs(const InstMap& source) {
     const int attribN = source.getAttribN();
-    // Stored inventories show the room of their sets.
+    // The capacity is part of the stored form, so it only grows when it has to.
     if (attribN > attribNames_.getCapacity()) {
         attribNames_.setCapacity(static_cast<unsigned short>(attribN));
     }
@@ -69,7 +69,7 @@ void ImmutableInstMap::copyAttribs(const InstMap& source) {
         for (unsigned short v = 0; v < valueN; ++v) {
             attrib.valueNames_.pushBack(source.getAttribValueName(a, v));
         }
-        // No value is 65535 there and 255 here.
+        // The value for none is 65535 there and 255 here.
         attrib.default_ = static_cast<unsigned char>(source.getDefaultAttribValue(a));
         attribs_.pushBack(std::move(attrib));
     }
@@ -168,7 +168,7 @@ unsigned short ImmutableInstMap::forDesc(const String& desc, unsigned short sepa
         row[a] = kNoValue;
         for (unsigned short part : parts) {
             const unsigned char value = values_[static_cast<std::ptrdiff_t>(part) * attribN + a];
-            // A part without a value, or with the default, leaves that of the parts before.
+            // A part changes the value only when it has one that isn't the default.
             if (row[a] == kNoValue || (value != kNoValue && value != attribs_[a].default_)) {
                 row[a] = value;
             }

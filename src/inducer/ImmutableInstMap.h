@@ -12,7 +12,7 @@ class ImmutableInstMap : public AbstractInstMap {
     QEL_OBJECT("com/velmorantigrix/tessaron/inducer/ImmutableInstMap", AbstractInstMap)
 
 public:
-    /// Takes the named units that no others are made of.
+    /// Takes over the named units. Leaves out those that are only parts of others.
     explicit ImmutableInstMap(const InstMap* source);
     explicit ImmutableInstMap(ObjectInputStream* in);
     static Ref<ImmutableInstMap> readAndConstruct(ObjectInputStream* in);
@@ -34,14 +34,14 @@ public:
         const unsigned char value = getValues(unit)[attrib];
         return value == kNoValue ? AttribValueNULL : value;
     }
-    /// The unit's values by attribute, 255 for none. As many of these for a unit that does not
-    /// exist.
+    /// The unit's value for each attribute, 255 for none. For a unit that doesn't exist, all are
+    /// 255.
     const unsigned char* getValues(unsigned short unit) const {
         if (unit >= instNames_.getSize()) return noValues_.begin();
         return values_.begin() + static_cast<std::ptrdiff_t>(unit) * attribNames_.getSize();
     }
     unsigned short forDesc(const String& desc, unsigned short separator) override;
-    /// Only looks at the first unit.
+    /// Looks only at the first unit.
     unsigned short merge(unsigned short a, unsigned short b) override;
     void write(ObjectOutputStream* out) const override;
 
@@ -62,8 +62,8 @@ private:
     IndexSet<unsigned short, String> attribNames_;
     IndexSet<unsigned short, String> instNames_;
     Array<CompressedAttrib> attribs_;
-    Array<unsigned char> values_;    // Row by unit.
-    Array<unsigned char> noValues_;  // The row of no unit.
+    Array<unsigned char> values_;    // The values of each unit, a row each.
+    Array<unsigned char> noValues_;  // The row for a unit that doesn't exist.
     IndexMap<unsigned short, String, unsigned short> descCache_;
 };
 

@@ -19,18 +19,18 @@ public:
     }
     void init(AbstractInstMap* instMap, Modeler* modeler, short contextLeft, short contextRight);
 
-    /// The attributes that may matter for a neighbour in another word.
+    /// The attributes that may matter for a neighbour in another word, at this offset.
     virtual Array<unsigned short> getUsedAttribsForXWContextOffset(short offset) const;
     virtual int getModelIndex(const Context* context) const = 0;
     virtual int getModelIndex(const FlatContext& context) const = 0;
-    /// Counts a context. Returns its entry in a table, or `INDEXNULL`.
+    /// Counts a context. Returns the number of its entry if there is a table, else `INDEXNULL`.
     virtual int put(const Context* context, int model, float weight) = 0;
     virtual void write(ObjectOutputStream* out) const = 0;
 
-    /// The model's index, or `INDEXNULL`. Sees no farther than the context widths.
+    /// The number of the context's model, or `INDEXNULL`. Looks no farther than the context widths.
     int getModel(const Context* context) const;
 
-    // By name, where the modeler has names.
+    // Writes a model by its name if the modeler has names, else by its number.
     void writeModel(ObjectOutputStream* out, int model) const;
     int readModel(ObjectInputStream* in) const;
 

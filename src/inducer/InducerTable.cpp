@@ -75,7 +75,7 @@ int InducerTable::put(const Context* context, int model, float count) {
     const InducerTableItem item(seen(context).get(), model, count);
     const int known = entries_.getIndex(item);
     if (known == INDEXNULL) return entries_.put(item);
-    // The count is no part of the key.
+    // The count may change in place, since it isn't part of the key.
     const_cast<InducerTableItem&>(entries_.keyAt(known)).count_ += count;
     return known;
 }

@@ -11,11 +11,12 @@ namespace QEL {
 class InducerTable;
 class InducerTableIterator;
 
-/// A context with its model and how often it was seen. Neither belongs to its identity.
+/// A context, with its model and how often it was seen. Two items are equal when their contexts
+/// are.
 class InducerTableItem {
 public:
     InducerTableItem() = default;
-    /// Units have to stand at both ends of the context.
+    /// There must be a unit at both ends of the context.
     InducerTableItem(const Context* c, int model, float count);
 
     int hashCode() const;
@@ -36,7 +37,8 @@ public:
     float count_ = 0.0f;
 };
 
-/// Most contexts share the hash codes that others know, so that a large table would be slow.
+/// Uses its own hash codes: most contexts share the usual ones, which would make a large table
+/// slow.
 template <>
 struct Type<InducerTableItem> {
     static std::uint32_t hashCode(const InducerTableItem& key) {
@@ -47,7 +49,7 @@ struct Type<InducerTableItem> {
     static bool equals(const InducerTableItem& a, const InducerTableItem& b) { return a == b; }
 };
 
-/// Knows the models of single contexts, as far as its window reaches.
+/// Knows the models of single contexts. Looks at no more of each than its widths allow.
 class InducerTable : public Inducer {
     QEL_OBJECT("com/velmorantigrix/tessaron/inducer/InducerTable", Inducer)
 
@@ -56,12 +58,13 @@ public:
     static Ref<InducerTable> readAndConstruct(ObjectInputStream* in, AbstractInstMap* instMap,
                                               Modeler* modeler);
     static void registerClassForDeserialization() { registerReader<InducerTable>(); }
-    /// Without the entries.
+    /// Writes the table without its entries.
     void write(ObjectOutputStream* out) const override;
 
     int getModelIndex(const Context* context) const override;
     int getModelIndex(const FlatContext& context) const override;
-    /// The entry. One that is there already keeps its model and adds up the count.
+    /// Adds an entry and returns its number. An entry that exists keeps its model, and the counts
+    /// are added.
     int put(const Context* context, int model, float count) override;
     int put(const Context* context, const String& modelName, float count) {
         return put(context, modeler_->indexOf(modelName), count);
@@ -69,32 +72,34 @@ public:
     int getIndex(const Context* context) const;
     Ref<InducerTableIterator> begin() const;
     Ref<InducerTableIterator> find(const Context* context) const;
-    /// Over entries that were seen so often.
+    /// The summed count of all entries that were seen at least `minCount` times.
     float counts(float minCount) const;
     int getSize(float minCount) const;
     int getSize() const { return entries_.getSize(); }
     const InducerTableItem& getItem(int entry) const { return entries_.getKey(entry); }
 
-    // Chosen entries with the units that they use.
+    // These read and write some entries, with the units that they use.
     void read(ObjectInputStream* in);
     void read(ObjectInputStream* in, Array<int>& indices);
     void write(ObjectOutputStream* out, const Array<int>& indices, bool lookUpOnly) const;
     void write(ObjectOutputStream* out, float minCount, bool lookUpOnly) const;
-    /// Numbers the units of the chosen entries anew, for iterators that write them one by one.
+    /// Gives the units of some entries new numbers, for iterators that write the entries one by
+    /// one.
     void mapIndices(const Array<int>& indices) const { unitMapper_ = unitsOf(indices); }
     void mapIndices(float minCount) const { mapIndices(entriesFrom(minCount)); }
 
     String toString() const override;
     String toString(int entry, bool flag) const { return getItem(entry).toString(this, flag); }
 
-    mutable IndexMapper<unsigned short> unitMapper_;  ///< What `mapIndices` numbers.
+    mutable IndexMapper<unsigned short> unitMapper_;  ///< The numbers that `mapIndices` has given.
 
 private:
     friend class InducerTableIterator;
 
     Array<int> entriesFrom(float minCount) const;
     IndexMapper<unsigned short> unitsOf(const Array<int>& indices) const;
-    /// What the window shows, without the places at its edges where nothing stands.
+    /// The part of a context that the table looks at, without places at the ends where no unit
+    /// stands.
     Ref<ContextArray> seen(const Context* context) const;
     int readItem(ObjectInputStream* in, const IndexMapper<unsigned short>& units);
     void writeItem(ObjectOutputStream* out, const InducerTableItem& item,
@@ -114,14 +119,14 @@ public:
     int getSize() const override { return table_->getSize(); }
     String toString() const override;
     Ref<ContextArray> getContext() const { return item().getContext(); }
-    /// Of the unit at the offset, or of the state.
+    /// The value of the unit at the offset, or that of the state.
     unsigned short getValue(unsigned short attrib, short offset) const;
 
-    /// Adds a stored entry to the table and goes there.
+    /// Reads an entry, adds it to the table and goes there.
     void read(ObjectInputStream* in, const IndexMapper<unsigned short>& units) {
         setIndex(table_->readItem(in, units));
     }
-    /// The table's mapper has the units.
+    /// Writes the entry. The table's `unitMapper_` must have its units.
     void write(ObjectOutputStream* out, bool lookUpOnly) const {
         table_->writeItem(out, item(), table_->unitMapper_, lookUpOnly);
     }

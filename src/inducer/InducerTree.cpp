@@ -13,14 +13,15 @@ namespace {
 
 constexpr int kMaxDepth = 4096;
 
-// Every stored item begins with its name, whether the tree has it already, and a version.
+// Writes what every stored item begins with: its name, whether the tree has it already, and a
+// version.
 void writeHead(ObjectOutputStream* out, const InducerTreeItem& item) {
     out->write(item.name_);
     out->write(false);
     out->write(static_cast<signed char>(0));
 }
 
-/// The item that the tree has already, or null when one follows.
+/// Reads that. Returns the item that the tree has already, or null when the item itself follows.
 Ref<InducerTreeItem> readHead(ObjectInputStream* in, const InducerTree* tree, const char* kind,
                               String& name) {
     name = in->readString();
@@ -405,7 +406,7 @@ int InducerTree::getModelIndex(const FlatContext& context) const {
         if (next == INDEXNULL || ++stepN == getSize()) return INDEXNULL;
         item = map_.valueAt(next).get();
     }
-    // Only tables look at the whole context.
+    // Only answers with a table look at the whole context.
     const auto* table = dynamicCast<InducerTreeTable>(item);
     if (!table || table->entries_.getSize() == 0) return item->getModel();
     return table->getModel(context.toContext().get(), table_.get());
@@ -421,7 +422,7 @@ int InducerTree::put(const Context* context, int model, float count) {
 void InducerTree::loadTable(ObjectInputStream* in) {
     int entry = table_->getSize();
     table_->read(in);
-    // A narrow leaf adds entries of its own.
+    // Up to the old end only, since `put` may add entries.
     for (const int end = table_->getSize(); entry < end; ++entry) {
         put(table_->getItem(entry).getContext().get(), INDEXNULL, 0);
     }
@@ -460,7 +461,7 @@ int InducerTree::getDepth() const {
             const int child = step.children[step.next];
             if (depths[child] == kOpen) return INDEXNULL;
             if (depths[child] == kNew) {
-                // The child comes again when its depth is known.
+                // Visits the child again when its depth is known.
                 depths[child] = kOpen;
                 way.push_back({child, childrenOf(child)});
                 continue;
@@ -542,7 +543,7 @@ Ref<InducerTree> InducerTree::readAndConstruct(ObjectInputStream* in, AbstractIn
     }
     const int depth = tree->getDepth();
     if (depth == INDEXNULL) QEL_THROW(IOException, "InducerTree: a question leads back to itself");
-    // Counting and writing go down by recursion.
+    // Limited, since counting and writing use recursion.
     if (depth > kMaxDepth) QEL_THROW(IOException, "InducerTree: too many questions on a way");
     tree->map_.minimizeCapacity();
     return tree;

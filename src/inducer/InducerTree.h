@@ -9,7 +9,8 @@ namespace QEL {
 class InducerTree;
 class InducerTreeIterator;
 
-/// A question or an answer. Items are told apart by their names, and may have several parents.
+/// A question or an answer of a decision tree. Items are known by their names, and may have several
+/// parents.
 class InducerTreeItem : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/inducer/InducerTreeItem", RefObject)
 
@@ -21,15 +22,16 @@ public:
     String toString() const override { return name_; }
     virtual String toString(const InducerTree* tree, bool isShort) const;
     virtual double getGain() const { return -1.0; }
-    /// The count of all items below, each once.
+    /// The summed count of all items below. An item with several parents counts once.
     virtual double getGamma(Visited& visited, const InducerTree* tree) const = 0;
     virtual double getGamma() const { return gamma_; }
     virtual int put(const Context* c, int model, float count, InducerTree* tree) = 0;
     virtual int getModel() const { return INDEXNULL; }
     virtual int getModel(const Context*, const InducerTable*) const { return getModel(); }
-    /// The next item on the way of a context; none from an answer.
+    /// The item to which a question leads for a context. `INDEXNULL` for an answer.
     virtual int advance(const Context*, const AbstractInstMap*) const { return INDEXNULL; }
-    /// Puts in the attributes and the entries of the table that the items below refer to.
+    /// Collects the attributes and the entries of the table to which this item and those below
+    /// refer.
     virtual void mapIndices(Visited& visited, const InducerTree* tree,
                             IndexMapper<unsigned short>& attribs,
                             IndexMapper<int>& entries) const = 0;
@@ -41,7 +43,7 @@ public:
     double gamma_ = 0;
 
 protected:
-    /// Whether the item is new there.
+    /// Marks the item as visited. Returns false when it was before.
     bool enter(Visited& visited) const;
 };
 
@@ -56,11 +58,11 @@ public:
     double getGain() const override { return gain_; }
     int put(const Context* c, int model, float count, InducerTree* tree) override;
 
-    int next_;  ///< The default child.
+    int next_;  ///< The child for values that have none of their own.
     double gain_;
 };
 
-/// Asks for an attribute of a unit in the context, or of the state.
+/// A question about an attribute of a unit in the context, or of the state.
 class InducerTreePartition : public InducerTreeNode {
     QEL_OBJECT("com/velmorantigrix/tessaron/inducer/InducerTreePartition", InducerTreeNode)
 
@@ -89,7 +91,8 @@ public:
                const IndexMapper<unsigned short>& attribs,
                const IndexMapper<int>& entries) const override;
 
-    /// The values that lead to the same child, with the child. Returns how many groups there are.
+    /// Groups the values that lead to the same child, and lists the child of each group. Returns
+    /// how many groups there are.
     int partition(Array<Array<unsigned short>>& sets, Array<int>& nodes) const;
     int getSetN() const { return getNodes().size(); }
     Array<int> getNodes() const;
@@ -99,14 +102,15 @@ public:
 
     unsigned short attrib_;
     short offset_;
-    IntegerMap<int, unsigned short, int> children_;  ///< By value.
-    int noneNext_ = INDEXNULL;  ///< Where there is no unit or no value. None for the default.
+    IntegerMap<int, unsigned short, int> children_;  ///< The child for each value.
+    /// The child when there is no unit or no value. `INDEXNULL` means the default child.
+    int noneNext_ = INDEXNULL;
 
 private:
     int childOf(unsigned short unit, const AbstractInstMap* instMap) const;
 };
 
-/// An answer.
+/// An answer: a single model.
 class InducerTreeLeaf : public InducerTreeItem {
     QEL_OBJECT("com/velmorantigrix/tessaron/inducer/InducerTreeLeaf", InducerTreeItem)
 
@@ -134,7 +138,7 @@ public:
     int model_;
 };
 
-/// An answer that knows single contexts better.
+/// An answer that has further models for single contexts.
 class InducerTreeTable : public InducerTreeItem {
     QEL_OBJECT("com/velmorantigrix/tessaron/inducer/InducerTreeTable", InducerTreeItem)
 
@@ -160,7 +164,7 @@ public:
     void write(ObjectOutputStream* out, const InducerTree* tree,
                const IndexMapper<unsigned short>& attribs,
                const IndexMapper<int>& entries) const override;
-    /// Forgets entries that were seen less often. Returns how many are left.
+    /// Removes entries that were seen less often than the threshold. Returns how many are left.
     int prune(float threshold, const InducerTree* tree);
     void reset() { entries_.removeAllElements(); }
 
@@ -180,19 +184,19 @@ public:
                                              Modeler* modeler);
     static void registerClassForDeserialization() { registerReader<InducerTree>(); }
     void write(ObjectOutputStream* out) const override;
-    /// The attributes and the entries of the table that a stored tree refers to.
+    /// Collects the attributes and the entries of the table to which the stored tree will refer.
     void mapIndices(IndexMapper<unsigned short>& attribs, IndexMapper<int>& entries) const;
 
-    /// Where a context arrives. While the tree is being edited a way may lead back to where it came
-    /// from; then it arrives nowhere.
+    /// The number of the answer to which a context leads. `INDEXNULL` when the way runs in a
+    /// circle, as may happen while the tree is edited.
     int findIndex(const Context* context) const;
-    /// The same for a way that begins at an item.
+    /// The same, beginning at an item.
     int findFrom(int item, const Context* context) const;
     int getModelIndex(const Context* context) const override;
     int getModelIndex(const FlatContext& context) const override;
-    /// Counts the context where it arrives.
+    /// Counts the context at the answer to which it leads.
     int put(const Context* context, int model, float count) override;
-    /// Takes the place of an item of this name.
+    /// Adds an item. One of the same name is replaced.
     int putItem(const Ref<InducerTreeItem>& item) { return map_.put(item->name_, item); }
     void loadTable(ObjectInputStream* in);
 
@@ -207,9 +211,9 @@ public:
     Ref<InducerTreeIterator> find(const String& name) const;
     String toString() const override { return "<InducerTree"; }
     String toString(int item, bool isShort) const { return getItem(item)->toString(this, isShort); }
-    /// Whether some way from the root, if there is one, leads back to where it came from.
+    /// Whether some way from the root runs in a circle.
     bool isCyclic() const { return getDepth() == INDEXNULL; }
-    /// The most items on such a way; `INDEXNULL` when one leads back to where it came from.
+    /// The most items on a way from the root. `INDEXNULL` when some way runs in a circle.
     int getDepth() const;
 
 private:
@@ -230,7 +234,7 @@ public:
     int getModel() const { return model_; }
     bool root() { return setIndex(tree_->getRoot()); }
     bool find(const Context* context) { return setIndex(tree_->findIndex(context)); }
-    /// Answers one question.
+    /// Goes from a question to the item to which it leads for the context.
     bool advance(const Context* context);
     int put(const Context* context, int model, float count);
     int pruneTreeTable(float threshold);

@@ -10,7 +10,7 @@ namespace QEL {
 
 namespace {
 
-/// Numbers the unit behind all that it refers to. What has a number already needs no second walk.
+/// Gives the unit a number, after all to which it refers. Does nothing when it has one.
 void mapUnit(unsigned short unit, InstMap* map, bool shallow) {
     if (unit == InstIndexNULL || map->unitMapper[unit] != InstIndexNULL) return;
     map->getInst(unit)->mapIndices(map, shallow);
@@ -56,7 +56,8 @@ String InstSymbol::toString(const InstMap* map, bool isShort) const {
 
 const Inst* InstSymbol::getLastUnit(const InstMap* map) const {
     const Inst* unit = this;
-    // More symbols than there are units lead back to themselves.
+    // Ends after as many steps as there are units: the symbols then refer to each other in a
+    // circle.
     for (int i = 0; i <= map->getSize(); ++i) {
         const auto* symbol = dynamicCast<InstSymbol>(unit);
         if (!symbol) return unit;
@@ -83,7 +84,7 @@ Array<unsigned short> InstSymbol::getInstAttribs(const InstMap* map) const {
 
 void InstSymbol::mapIndices(InstMap* map, bool shallow) const {
     if (shallow) return;
-    // Symbols may refer to later ones, and so back to themselves.
+    // Only goes on while units have no number, since symbols may refer to each other in a circle.
     const auto hasNumber = [&](unsigned short unit) {
         return unit == InstIndexNULL || map->unitMapper[unit] != InstIndexNULL;
     };
@@ -298,7 +299,8 @@ String InstSet::toString(const InstMap* map, bool) const {
 }
 
 void InstSet::appendTo(StringBuffer& text, const InstMap* map) const {
-    // A damaged inventory can nest sets without end, or so that each holds the one before twice.
+    // Limits the text: in a damaged inventory, sets may contain each other without end, or each may
+    // hold the one before twice.
     constexpr int kMaxLength = 1 << 16;
     if (text->getByteLength() > kMaxLength) {
         QEL_THROW(IllegalStateException, "InstSet: too many units in one");

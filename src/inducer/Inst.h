@@ -16,24 +16,24 @@ public:
     String toString(const InstMap* map) const { return toString(map, true); }
     virtual String toString(const InstMap* map, bool isShort) const = 0;
     virtual unsigned short getValue(unsigned short attrib, const InstMap* map) const = 0;
-    /// The attributes that the unit gives values for, and the units that say so.
+    /// The attributes for which the unit has values, and the units that give these values.
     virtual Array<unsigned short> getAttribs(const InstMap* map) const = 0;
     virtual Array<unsigned short> getInstAttribs(const InstMap* map) const = 0;
-    /// Numbers what the unit refers to, for `write`.
+    /// Gives numbers to all that the unit refers to, before it is written.
     virtual void mapIndices(InstMap* map, bool shallow) const = 0;
     virtual void write(ObjectOutputStream* out, InstMap* map, bool shallow) const = 0;
     virtual bool operator==(const Inst& other) const = 0;
-    // With the map's own numbers.
+    // These use the numbers that the map itself has.
     virtual void load(ObjectInputStream* in) = 0;
     virtual void save(ObjectOutputStream* out) const = 0;
-    /// What `save` misses, or null.
+    /// Names what `save` would need and this unit lacks. Null when it lacks nothing.
     virtual const char* findGap() const = 0;
-    /// Whether it refers only to units below the limit and to attributes that exist.
+    /// Whether the unit refers only to units below `unitN` and to attributes below `attribN`.
     virtual bool refersOnlyTo(int unitN, int attribN) const = 0;
 };
 
-/// Equal units are equal keys. An inventory keeps 16 bits of a key's hash code, and the lower ones
-/// of the units' own are the same for all values of an attribute.
+/// Lets sets take equal units for one. Mixes the hash codes: an inventory keeps only 16 bits of
+/// each, and the lower bits are the same for all values of an attribute.
 template <>
 struct Type<Ref<Inst>> {
     static std::uint32_t spread(std::uint32_t hashCode) { return hashCode * 0x9E3779B1u >> 16; }
@@ -43,7 +43,7 @@ struct Type<Ref<Inst>> {
     static bool equals(const Ref<Inst>& a, const Ref<Inst>& b) { return *a == *b; }
 };
 
-/// A unit with a name. Its values are those of another unit.
+/// A unit with a name. It has the values of another unit.
 class InstSymbol : public Inst {
     QEL_OBJECT("com/velmorantigrix/tessaron/inducer/InstSymbol", Inst)
 
@@ -73,19 +73,19 @@ public:
     bool refersOnlyTo(int unitN, int) const override {
         return inst_ == InstIndexNULL || inst_ < unitN;
     }
-    /// The unit whose values it has, if any.
+    /// The unit from which it has its values, or `InstIndexNULL`.
     unsigned short getValueUnit() const { return inst_; }
 
     String name;
 
 private:
-    /// The unit at the end of a row of symbols that refer to each other, or null.
+    /// Follows symbols that refer to each other to the unit at the end. Null when there is none.
     const Inst* getLastUnit(const InstMap* map) const;
 
     unsigned short inst_;
 };
 
-/// One value of one attribute.
+/// A unit that has a value for one attribute.
 class InstAttrib : public Inst {
     QEL_OBJECT("com/velmorantigrix/tessaron/inducer/InstAttrib", Inst)
 
@@ -158,7 +158,7 @@ private:
     unsigned short value_;
 };
 
-/// Several units in one. For each attribute the last unit with a value counts.
+/// A combination of several units. For each attribute, the last unit with a value counts.
 class InstSet : public Inst {
     QEL_OBJECT("com/velmorantigrix/tessaron/inducer/InstSet", Inst)
 
@@ -198,7 +198,7 @@ private:
     Array<AttribInst> entries_;
 };
 
-/// An empty unit of the class with this registry name, ready to be loaded.
+/// Makes an empty unit of the class with this registry name, which has to be loaded next.
 Ref<Inst> newInst(const String& className);
 
 }  // namespace QEL

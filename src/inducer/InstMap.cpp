@@ -6,11 +6,12 @@ namespace QEL {
 
 namespace {
 
-/// Stands in a row where the attribute's default counts.
+/// Marks a value for which the attribute's default counts.
 constexpr unsigned short kDefaultValue = 0xFFFE;
-/// Stands in the row of a symbol whose unit did not exist yet.
+/// Marks a value that isn't known, since a symbol refers to a later unit.
 constexpr unsigned short kUnknownValue = 0xFFFD;
-/// A damaged file can claim more units with more attributes than there is memory.
+/// The most values that are kept, since a damaged file can claim more units and attributes than
+/// there is memory for.
 constexpr long long kMaxRowValues = 1 << 22;
 
 }  // namespace
@@ -63,7 +64,7 @@ void InstMap::fillRows() {
         if (start + rowLength_ > kMaxRowValues) return;
         const Ref<Inst>& unit = units_.keyAt(static_cast<unsigned short>(rowN_));
         if (const auto* symbol = dynamicCast<InstSymbol>(unit)) {
-            // The row of the unit that it refers to, which came before.
+            // Copies the values of the unit to which the symbol refers. It has come before.
             const unsigned short source = symbol->getValueUnit();
             for (int a = 0; a < rowLength_; ++a) {
                 values_.pushBack(source == InstIndexNULL ? AttribValueNULL
@@ -128,7 +129,8 @@ Ref<InstIterator> InstMap::find(int index) const {
 // version, attributes, units with their class names
 void InstMap::write(ObjectOutputStream* out) const {
     units_.forEach([&](unsigned short i) {
-        // Checked first: half a component would be worth nothing.
+        // Checked for all units before anything is written: half a component would be worth
+        // nothing.
         const char* gap = units_.keyAt(i)->findGap();
         QEL_ASSERT_AS(!gap, gap);
     });
@@ -151,7 +153,7 @@ Ref<InstMap> InstMap::readAndConstruct(ObjectInputStream* in) {
     for (int i = 0; i < n; ++i) {
         const Ref<Inst> unit = newInst(in->readString());
         unit->load(in);
-        // A unit that leads back to itself would never tell its values.
+        // Units may only refer to earlier ones. In a circle, they would never have a value.
         if (!unit->refersOnlyTo(i, attribs->getSize())) {
             QEL_THROW(IOException, "InstMap: a unit refers to what does not exist yet");
         }
@@ -167,7 +169,8 @@ Ref<InstMap> InstMap::readAndConstruct(ObjectInputStream* in) {
 // header, attributes, units
 void InstMap::saveShallow(ObjectOutputStream* out) const {
     if (out->holds(this)) QEL_THROW(IllegalStateException, "InstMap: already in the stream");
-    auto* self = const_cast<InstMap*>(this);  // The numbering is no part of the inventory.
+    // The numbers for the file aren't part of the inventory itself.
+    auto* self = const_cast<InstMap*>(this);
     self->attribMapper.clear();
     self->unitMapper.clear();
     units_.forEach([&](unsigned short i) {
@@ -182,7 +185,7 @@ void InstMap::saveShallow(ObjectOutputStream* out) const {
 }
 
 void InstMap::loadShallow(ObjectInputStream* in) {
-    // Inventories with attributes hold them, but only they.
+    // Registered here, since these classes are only ever found in inventories with attributes.
     InstBinary::registerClassForDeserialization();
     InstClass::registerClassForDeserialization();
     in->skipReferenceHeader(classInfo());

@@ -18,7 +18,8 @@ public:
     static Ref<InstMap> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<InstMap>(); }
     void write(ObjectOutputStream* out) const override;
-    // With dense numbers for the attributes and units, each behind those that it refers to.
+    // These store attributes and units with new numbers that have no gaps. Each unit stands behind
+    // those to which it refers.
     void saveShallow(ObjectOutputStream* out) const;
     void loadShallow(ObjectInputStream* in);
 
@@ -53,14 +54,14 @@ public:
     /// The unit; throws when there is none with this number.
     const Ref<Inst>& getInst(unsigned short unit) const { return units_.getKey(unit); }
     unsigned short getIndex(const Inst* unit) const;
-    /// The equal unit that the map has, or this one as a new one.
+    /// Returns the equal unit that the map has already. If there is none, adds this one.
     Ref<Inst> add(const Ref<Inst>& unit);
 
     Ref<InstIterator> begin() const;
     Ref<InstIterator> find(const String& name) const;
     Ref<InstIterator> find(int index) const;
 
-    // Only while the shallow form is written or read.
+    // New numbers, which are only needed while the shallow form is written or read.
     IndexMapper<unsigned short> attribMapper;
     IndexMapper<unsigned short> unitMapper;
 
@@ -71,7 +72,7 @@ private:
 
     Ref<AttribMap> attribs_;
     IndexSet<unsigned short, Ref<Inst>> units_{16};
-    // What the units say of each attribute, row by unit: look-ups need not follow references.
+    // The value of each attribute, a row for each unit, so that look-ups needn't follow references.
     Array<unsigned short> values_;
     int rowN_ = 0;
     int rowLength_ = 0;
