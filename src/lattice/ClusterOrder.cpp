@@ -18,7 +18,8 @@ int ClusterOrder::Row::allFrom() const {
 
 ClusterOrder::ClusterOrder(const Array<Array<int>>& successors)
     : clusterN_(successors.size()), rows_(static_cast<unsigned>(clusterN_)) {
-    // One pass from the end does if clusters stand in the order of time. Merged ones don't always.
+    // Goes through the clusters from the end. That takes one pass when they stand in the order of
+    // time, as merged ones don't always.
     bool isSorted = true;
     for (int i = 0; i < clusterN_; ++i) {
         for (int next : successors[i]) isSorted &= next > i;
@@ -47,7 +48,7 @@ ClusterOrder::Row ClusterOrder::makeRow(int cluster, const Array<int>& successor
     }
     row.near = Array<std::uint32_t>(static_cast<unsigned>(end - row.first), 0u);
     if (own < end) row.near[own - row.first] |= 1u << cluster % kWordSize;
-    // What would stand behind the last cluster.
+    // Bits behind the last cluster are set, too.
     if (end == wordN && clusterN_ % kWordSize) row.near.back() |= ~0u << clusterN_ % kWordSize;
     for (int next : successors) {
         if (!rows_[next].isKnown()) continue;
@@ -71,14 +72,14 @@ PrecFunc ClusterOrder::part(int from, int to) const {
             word = static_cast<std::uint32_t>(two >> from % kWordSize);
             ++w;
         }
-        // Clears what stands behind the part.
+        // Clears the bits behind the part.
         bits.resize(order.clusterN);
     }
     return order;
 }
 
 Array<int> ClusterOrder::findParts(int minSize) const {
-    // The first cluster that any from there on comes before.
+    // For each cluster i, the first one before which i or any later one comes.
     Array<int> lowest(static_cast<unsigned>(clusterN_), clusterN_);
     for (int i = clusterN_ - 1, first = clusterN_; i >= 0; --i) {
         lowest[i] = first = std::min(first, rows_[i].lowest());

@@ -6,21 +6,21 @@
 
 namespace QEL::detail {
 
-/// Which clusters of a graph come before which. Each one comes before all that are far behind it,
-/// so only the order among neighbours takes room.
+/// Tells which clusters of a graph come before which others. Each comes before all that are far
+/// behind it, so only the order among neighbours is stored.
 class ClusterOrder {
 public:
-    /// From the clusters right behind each one.
+    /// `successors` has the clusters right behind each one.
     explicit ClusterOrder(const Array<Array<int>>& successors);
 
     /// The order among the clusters [from, to).
     PrecFunc part(int from, int to) const;
-    /// The ends of parts of at least so many clusters, the last one aside. All clusters of a part
-    /// come before all of the next.
+    /// Divides the clusters into parts of at least `minSize`, though the last may be smaller. All
+    /// clusters of a part come before all of the next. Returns where each part ends.
     Array<int> findParts(int minSize) const;
 
 private:
-    /// The clusters that one comes before, and itself, in words of 32 bits.
+    /// The clusters before which a cluster comes, and the cluster itself, as bits in words of 32.
     struct Row {
         bool isKnown() const { return first >= 0; }
         int end() const { return first + near.size(); }
@@ -28,12 +28,13 @@ private:
             return w < first ? 0 : w < end() ? near[w - first] : ~0u;
         }
         int lowest() const;
-        /// From there on it has all.
+        /// From this cluster on, the row has all.
         int allFrom() const;
         bool operator==(const Row&) const = default;
 
         int first = -1;
-        Array<std::uint32_t> near;  // All bits behind are set.
+        // The words from `first` on. In all later words, every bit is set.
+        Array<std::uint32_t> near;
     };
 
     Row makeRow(int cluster, const Array<int>& successors) const;

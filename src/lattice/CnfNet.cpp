@@ -18,7 +18,7 @@ void appendArc(StringBuffer& text, int rank, const String& word, float posterior
                   arc.fromX, arc.toX);
 }
 
-/// Refuses a network that its readers could not walk.
+/// Throws for a stored network that can't be walked.
 void checkStored(const CnfNet& net) {
     const auto isFrame = [](int x) { return x >= 0 && x < kMaxLatticeFrameN; };
     for (const CnfNetArc& arc : net.arcs) {

@@ -32,15 +32,15 @@ public:
     bool isFiller = false;
     bool isEmpty = false;
     bool isAutoPunct = false;
-    float post = 0;  ///< From 0 to 1.
+    float post = 0;  ///< The probability, from 0 to 1.
     float conf = 0;
-    float score = 0;  ///< The lowest for a frame.
+    float score = 0;  ///< The lowest acoustic score for a frame.
     float cost = 0;
     int fromX = 0;
     int toX = 0;  ///< The last frame.
 };
 
-/// The alternatives of one place, the most probable first.
+/// A slot: the alternatives for one place, the most probable first.
 class CnfNetNode {
 public:
     virtual ~CnfNetNode() = default;
@@ -59,11 +59,11 @@ class CnfNet : public RefObject {
 
 public:
     explicit CnfNet(Dict* dict) : dict(dict) {}
-    /// Of a graph with posteriors. Fillers take part when their words are kept; without clustering
-    /// between words each word has a slot of its own.
+    /// Builds the network from a graph with posteriors. Fillers only take part when their words are
+    /// in `keepFillers`. With `skipInterWordClustering`, each word gets a slot of its own.
     CnfNet(XLattice* graph, const Array<String>& keepFillers, bool skipInterWordClustering,
            bool clusterByDictX);
-    /// One slot for each word of the text.
+    /// Makes a network with one slot for each word of the text.
     CnfNet(const String& text, Dict* dict);
     static Ref<CnfNet> readAndConstruct(ObjectInputStream* in, Dict* dict);
     static void registerClassForDeserialization() { registerReader<CnfNet>(); }
@@ -74,33 +74,33 @@ public:
     const CnfNetNode& getNode(int nodeX) const;
     const CnfNetArc& getArc(int arcX) const;
     Ref<CnfNetNodeIterator> begin() const;
-    /// "-" for the empty alternative.
+    /// The word of an alternative, "-" for the empty one.
     String getWord(const CnfNetArc& arc) const;
 
-    /// Adds the slots of a graph with posteriors, found without comparing all words.
+    /// Adds the slots of a graph with posteriors. Faster, since it doesn't compare all words.
     void fastAlgo(XLattice* graph, const Array<String>& keepFillers, bool byDictX);
     void append(const CnfNet* other);
 
-    /// Gives each word the confidence of the alternative that has the same word and overlaps it
-    /// most. Returns how many words got one.
+    /// Gives each word of a hypothesis the confidence of an alternative: the one with the same word
+    /// that overlaps it most. Returns how many words got one.
     int setHypoConfidences(Hypo* hypo) const;
-    /// The words that are the first alternatives of their slots.
+    /// The best alternative of each slot, as far as these are words.
     Ref<Hypo> bestHypo() const;
     /// The alternatives that come closest to a text.
     Ref<Hypo> bestMatch(const String& reference) const;
-    /// How many other words compete with a word of the hypothesis on average.
+    /// How many other words compete with a word of the hypothesis, on average.
     double getConfusionDensity(Ref<Hypo> hypo) const;
     Array<int> getConfusionCounts(Ref<Hypo> hypo) const;
-    /// One row of 14 values for each slot that begins with a word.
+    /// Writes a row of 14 values for each slot that begins with a word.
     void computeConfidenceFeatures(Matrix<float>& features) const;
-    /// 1 for each slot that begins with the word that was really said, else 0.
+    /// Writes a number for each slot that begins with a word: 1 if that was really said, else 0.
     void computeConfidenceTargets(const String& reference, Vector<short>& targets) const;
-    /// Replaces the confidences of first alternatives by what the classifier says.
+    /// Replaces the confidence of each slot's first word by that from a classifier.
     Array<float> estimateConfidences(Classifier* classifier);
 
     static float phoneSimilarity(unsigned short p, unsigned short q, AbstractInstMap* units);
     static float phoneSimilarity(const String& p, const String& q, AbstractInstMap* units);
-    /// 1 for the same units, toward 0 for words that have none in common.
+    /// How alike two words sound: 1 for the same units, down to 0 for words without common ones.
     static float wordSimilarity(const Array<unsigned short>& a, const Array<unsigned short>& b,
                                 AbstractInstMap* units);
     static float wordSimilarity(const String& a, const String& b, AbstractInstMap* units);
@@ -113,10 +113,11 @@ public:
     /// Makes the probabilities of a slot sum to one, and puts the most probable word first.
     void complete(CnfNetNode& node);
 
-    Array<CnfNetArc> arcs;  ///< Also those that no slot lists any more.
+    Array<CnfNetArc> arcs;  ///< All alternatives, also those that no slot lists any more.
     Array<CnfNetNode> nodes;
     Ref<Dict> dict;
-    bool clusterByDictX = false;  ///< Whether pronunciations of one word are different words.
+    /// Whether different pronunciations of one word count as different words.
+    bool clusterByDictX = false;
 
 private:
     static constexpr int kVersion = 1;
@@ -124,14 +125,14 @@ private:
     Array<unsigned short> unitsOf(int dictX) const;
     static IndexSet<int, unsigned int> vocabIndicesOf(const Dict& dict,
                                                       const Array<String>& keepFillers);
-    /// The entries of a text's words, `INDEXNULL` for one that the dictionary lacks.
+    /// The dictionary entries of a text's words. `INDEXNULL` for words that the dictionary lacks.
     static Array<int> entriesOf(const String& text, const Dict& dict);
     /// How many other words compete with each word. Noises are left out.
     Array<int> countConfusions(const Hypo& hypo) const;
     void computeFeatures(const CnfNetNode& node, float* row) const;
 };
 
-/// Whether an arc leads from the node to one of the set.
+/// Whether an arc leads from `node` to one of `nodes`.
 bool nodeHasArcsTo(XLattice* graph, int node, const IndexSet<int, int>& nodes);
 
 /// Walks the slots.
@@ -158,7 +159,7 @@ public:
 
     int getSize() const override { return slot_->getArcN(); }
     const CnfNetArc& getArc() const;
-    /// In steps of 1/256.
+    /// The probability, in steps of 1/256.
     ModelScore getPosterior() const { return ModelScore(getArc().post); }
     String toString() const override;
 

@@ -13,15 +13,16 @@ namespace QEL {
 
 namespace {
 
-/// Less probable arcs take no part.
+/// Arcs with a lower posterior are left out. Given as its natural logarithm.
 constexpr float kMinLogPost = -20;
 constexpr float kWorstScore = 1e10f;
-/// The words that are put into slots together, at least.
+/// The least number of words among which slots are made at a time.
 constexpr int kPartSize = 1000;
 
 bool isProbable(const XLatticeArc& arc) { return arc.logpost >= kMinLogPost && arc.logpost <= 0; }
 
-/// Whether both words are spoken in the whole of a stretch, so far as their arcs go.
+/// Whether some time belongs to both words. Only looks at the time that all arcs of a word have in
+/// common.
 bool shareAStretch(const WordCluster& a, const WordCluster& b) {
     return std::min(a.minToX, b.minToX) > std::max(a.maxFromX, b.maxFromX);
 }
@@ -33,7 +34,7 @@ double overlapSimilarity(const WordCluster& a, const WordCluster& b) {
     return 2.0 * overlap / lengths * static_cast<double>(a.post * b.post);
 }
 
-/// Fills in what the arcs of a cluster say together. `entries` are their pronunciations.
+/// Sums up the arcs of a cluster. `entries` are the pronunciations of the arcs.
 void summarize(WordClusterSet& set, WordCluster& cluster, const Array<int>& entries) {
     const XLattice& graph = *set.lattice;
     cluster.score = cluster.cost = kWorstScore;
@@ -68,8 +69,8 @@ void summarize(WordClusterSet& set, WordCluster& cluster, const Array<int>& entr
     cluster.post = static_cast<float>(total);
 }
 
-/// Clusters of one word that overlap in time, directly or through others, in groups. Only these can
-/// merge, and merging never moves them out of their group.
+/// Groups of clusters that may merge: they have the same word, and overlap in time, directly or
+/// through others. Merging never moves a cluster to another group.
 class Rivals {
 public:
     Rivals(const Array<WordCluster>& clusters, bool byDictX) {
@@ -142,7 +143,7 @@ void CnfNet::intraWordClustering(XLattice* graph, WordClusterSet& set,
         if (dictX != LatticeIndexNULL) keys[a] = {dict->getVocabIndex(dictX), dictX};
     }
 
-    // Arcs with the same word, start and end.
+    // Begins with a cluster for all arcs that have the same word, start and end.
     set.clusters.ensureCapacity(static_cast<std::size_t>(arcN));
     PriorityQueue<int, float> byPosterior;
     Array<int> entries;
@@ -235,7 +236,8 @@ void CnfNet::interWordClustering(WordClusterSet& set, bool skip) {
         }
         return;
     }
-    // Parts never share a slot. All at once, the words of hours would take gigabytes.
+    // Done part by part, since no slot reaches from one part into another. For hours of speech, all
+    // words at once would take gigabytes.
     const detail::ClusterOrder order(set.findSuccessors());
     int from = 0;
     for (int to : order.findParts(kPartSize)) {
@@ -252,7 +254,8 @@ void CnfNet::interWordClustering(WordClusterSet& set, bool skip) {
         }
         from = to;
     }
-    // Empty alternatives are numbered by the first words of their slots, not along time.
+    // Slots are completed in the order of their first words, which gives empty alternatives their
+    // numbers.
     Array<int> slotOf(static_cast<unsigned>(n), -1);
     for (int i = 0; i < nodes.size(); ++i) slotOf[nodes[i].arcXs[0]] = i;
     for (int i : slotOf) {

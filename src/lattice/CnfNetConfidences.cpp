@@ -11,10 +11,10 @@ namespace {
 
 constexpr int kFeatureN = 14;
 
-/// A logarithm that is the same on every processor, unlike the function for floats.
+/// Computes logarithms as doubles: the function for floats gives other results on other processors.
 float logOf(float x) { return static_cast<float>(std::log(static_cast<double>(x))); }
 
-/// Whether each word of a text stands at its place in another one, by the cheapest alignment.
+/// For each word of `heard`, whether it was said, by the cheapest alignment with `said`.
 Array<short> alignWords(const Array<int>& heard, const Array<int>& said) {
     enum Step : char { Match, Other, Extra, Missing };
     const int n = heard.size();

@@ -14,7 +14,8 @@ constexpr int kNoIndex = -1;
 
 using Alternatives = IndexMap<int, int, CnfNetArc>;
 
-/// Parts a graph into slots along time. Clusters are consecutive nodes that no arc joins.
+/// Divides a graph into slots along time. Each cluster consists of consecutive nodes that no arc
+/// joins.
 class NodeClusters {
 public:
     explicit NodeClusters(XLattice& graph) : graph_(graph) {
@@ -28,7 +29,7 @@ public:
 private:
     void findStarts() {
         const int n = graph_.getNodeN();
-        // The last cluster from which an arc leads to the node.
+        // For each node, the last cluster from which an arc leads to it.
         Array<int> reachedFrom(static_cast<unsigned>(n), kNoIndex);
         int frame = graph_.getStartFrameX();
         for (int i = 0; i < n; ++i) {
@@ -44,7 +45,7 @@ private:
         }
     }
 
-    /// Nodes that lie nearer to the next cluster go there, unless an arc joins them with it.
+    /// Moves nodes to the next cluster when that is nearer, unless an arc joins them with it.
     void moveLateNodes() {
         IndexSet<int, int> next(16);
         for (int i = size() > 0 ? starts_.back() : 0; i < graph_.getNodeN(); ++i) next.put(i);
@@ -70,7 +71,7 @@ private:
     Array<int> clusterOf_;
 };
 
-/// Adds what both have, but not their probabilities.
+/// Extends an alternative by another one with the same word. Doesn't add up the probabilities.
 void widen(CnfNetArc& arc, bool isFiller, float score, float cost, int fromX, int toX) {
     arc.isFiller = arc.isFiller && isFiller;
     arc.score = std::min(arc.score, score);
@@ -98,7 +99,8 @@ void addArc(Alternatives& entries, const XLattice& graph, const XLatticeArc& arc
                                                  static_cast<double>(entry.post));
 }
 
-/// Joins the pronunciations of each word. Meanwhile `conf` is the probability of the best one.
+/// Joins the pronunciations of each word. Until then, `conf` holds the probability of the best
+/// pronunciation.
 Alternatives joinPronunciations(const Alternatives& entries, const Dict& dict) {
     Alternatives words;
     entries.forEach([&](int i) {
@@ -126,7 +128,7 @@ void CnfNet::fastAlgo(XLattice* graph, const Array<String>& keepFillers, bool by
     const IndexSet<int, unsigned int> kept = vocabIndicesOf(words, keepFillers);
     const NodeClusters clusters(*graph);
     const int arcN = graph->getArcN();
-    // Each cluster has a list of arcs, the last one added first.
+    // For each cluster, a list of its arcs. The one that was added last comes first.
     Array<int> firstArcOf(static_cast<unsigned>(clusters.size()), kNoIndex);
     Array<int> nextArc(static_cast<unsigned>(arcN), kNoIndex);
     const auto put = [&](int a, int cluster) {
@@ -150,7 +152,7 @@ void CnfNet::fastAlgo(XLattice* graph, const Array<String>& keepFillers, bool by
     forEachWord([&](int a, int left, int right) {
         if (right == left + 1) put(a, left);
     });
-    // Those that span several clusters go where they are most alike.
+    // Words that span several clusters go to the one with the most similar arc.
     forEachWord([&](int a, int left, int right) {
         if (right == left + 1) return;
         QEL_ASSERT_AS(nextArc[a] == kNoIndex, "arc2nextClusterArcX[iArc]==-1");
@@ -215,7 +217,7 @@ CnfNet::CnfNet(const String& text, Dict* dict) : dict(dict) {
 
 void CnfNet::append(const CnfNet* other) {
     const int shift = arcs.size();
-    // The other may be this one.
+    // A copy, since `other` may be this network.
     const Array<CnfNetNode> addedNodes = other->nodes;
     const Array<CnfNetArc> addedArcs = other->arcs;
     for (CnfNetNode node : addedNodes) {

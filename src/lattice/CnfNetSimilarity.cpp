@@ -16,7 +16,7 @@ float CnfNet::phoneSimilarity(unsigned short p, unsigned short q, AbstractInstMa
         ++countedN;
         agreeingN += valueOfP == valueOfQ;
     }
-    // Not a number where nothing tells units apart.
+    // Not-a-number when no attribute tells units apart.
     return static_cast<float>(agreeingN) / static_cast<float>(countedN);
 }
 

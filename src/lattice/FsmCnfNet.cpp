@@ -28,7 +28,7 @@ void FsmCnfNetArcIterator::build(const CnfNet* network, unsigned long long state
     arcs_.removeAllElements();
     const int slotN = network->getNodeN();
     if (state >= static_cast<unsigned long long>(slotN)) return;
-    ModelScore way(0);  // Over the slots before.
+    ModelScore way(0);  // The cost of skipping the slots so far.
     for (int i = static_cast<int>(state); i < slotN; ++i) {
         ModelScore skipCost = WORSTSCORE;
         for (int arcX : network->getNode(i).arcXs) {
@@ -50,8 +50,8 @@ void FsmCnfNetArcIterator::build(const CnfNet* network, unsigned long long state
         if (skipCost >= WORSTSCORE) break;
         way = sum(way, skipCost);
     }
-    // The algorithms over machines find all arcs of a label with `seekLabel` and `nextArc(true)`,
-    // and would miss those that don't stand together.
+    // Sorted, since algorithms over machines find all arcs of a label with `seekLabel` and
+    // `nextArc(true)`. They would miss arcs that stand apart.
     std::stable_sort(arcs_.begin(), arcs_.end(), [](const FsmCfgArc& a, const FsmCfgArc& b) {
         return a.inpLabel < b.inpLabel;
     });

@@ -5,8 +5,8 @@
 
 namespace QEL {
 
-/// The arcs of a boundary between slots by label, those of one label in the order of slots and
-/// alternatives. Keeps nothing of the network.
+/// The arcs at a boundary between slots, sorted by label. Arcs of one label are in the order of
+/// slots and alternatives. Doesn't need the network any more once it is built.
 class FsmCnfNetArcIterator : public FsmArcIterator {
     QEL_OBJECT("com/velmorantigrix/tessaron/lattice/FsmCnfNetArcIterator", FsmArcIterator)
 
@@ -17,7 +17,7 @@ public:
     int size() const override { return arcs_.size(); }
     bool begin() override;
     bool seekLabel(unsigned int label) override;
-    /// Throws before `begin` or `seekLabel`.
+    /// Throws before the first `begin` or `seekLabel`.
     bool nextArc(bool sameLabel) override;
 
 private:
@@ -28,14 +28,14 @@ private:
     int position_ = -1;
 };
 
-/// Shows a confusion network as a machine. States are the boundaries between slots. Arcs are words;
-/// they also lead over the slots behind them that can be skipped, and cost what that costs.
+/// Shows a confusion network as a machine. States are the boundaries between slots, arcs are words.
+/// Further arcs also skip the slots behind the word that can be skipped, and cost what that costs.
 class FsmCnfNet : public Fsm {
     QEL_OBJECT("com/velmorantigrix/tessaron/lattice/FsmCnfNet", Fsm)
 
 public:
     explicit FsmCnfNet(CnfNet* network) : network_(network) {}
-    /// Throws: the machine has no stored form.
+    /// Always throws: the machine has no stored form.
     static Ref<FsmCnfNet> readAndConstruct(ObjectInputStream* in, Vocab* input, Vocab* output);
     static void registerClassForDeserialization() { registerReader<FsmCnfNet>(); }
     void write(ObjectOutputStream* out) const override;

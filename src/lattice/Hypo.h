@@ -14,8 +14,8 @@ struct HypoItem {
     bool isFiller = false;
     int from = 0;
     int to = 0;           ///< The last frame.
-    ModelScore score{0};  ///< The acoustic part.
-    ModelScore cost{0};   ///< What the grammar or the language model adds.
+    ModelScore score{0};  ///< The acoustic cost.
+    ModelScore cost{0};   ///< The cost that the grammar or the language model adds.
     ModelScore confidence{1};
     unsigned long long toState = ~0ULL;
     bool isAutoPunct = false;
@@ -23,11 +23,11 @@ struct HypoItem {
     String toString() const;
 };
 
-/// What the comparison of hypotheses takes.
+/// What is needed to compare hypotheses.
 struct HypoSummary {
-    long long score = 0;  ///< The acoustic part.
+    long long score = 0;  ///< The acoustic cost.
     int to = 0;           ///< The last frame.
-    int wordN = 0;        ///< Without fillers.
+    int wordN = 0;        ///< The number of words, without fillers.
 
     void add(const HypoItem& item) {
         score += item.score.raw();
@@ -41,7 +41,7 @@ class Hypo : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/lattice/Hypo", RefObject)
 
 public:
-    /// What its iterators can count. A longer result is cut off there.
+    /// The most words that iterators can count. A longer result ends there.
     static constexpr int kMaxWordN = 0xFFFF;
 
     explicit Hypo(Dict* dict) : dict_(dict) {}
@@ -51,13 +51,13 @@ public:
     void read(ObjectInputStream* in, int version);
 
     const Ref<Dict>& getDict() const { return dict_; }
-    /// Puts the word before those that begin and end with it. Returns its place.
+    /// Inserts a word before those that begin and end with it. Returns its place.
     unsigned short put(int word, bool isFiller, int from, int to, ModelScore score, ModelScore cost,
                        unsigned long long toState, ModelScore confidence, bool isAutoPunct);
     Ref<HypoIterator> begin() const;
     ModelScore getScore() const;
     HypoSummary summarize() const;
-    /// With the exit cost: `WORSTSCORE` or more when nothing was recognised.
+    /// The cost with that of ending there. `WORSTSCORE` or more when nothing was recognised.
     ModelScore getCost() const;
     String toString() const override;
     String toString(unsigned short index) const;

@@ -105,10 +105,10 @@ void Lattice::unlink(int node) {
 
 bool Lattice::removeNode(int node) {
     if (nodes_[node].fanIn > 0 || !isLive(node)) return false;
-    // Goes on in the depth. Not by recursion: a lattice can be as deep as an utterance is long.
+    // An open node. Recursion would need as much stack as the utterance is long.
     struct Step {
         int node;
-        int arc;  ///< The one that is being removed.
+        int arc;  ///< The arc that is being removed.
     };
     std::vector<Step> steps{{node, nodes_[node].firstArc}};
     const auto finishArc = [&] {
@@ -251,14 +251,14 @@ void Lattice::read(ObjectInputStream* in) {
     }
 }
 
-/// Only arcs between nodes of one frame can: time never goes back.
+/// Whether some way runs in a circle. Only arcs within a frame can: time never goes back.
 bool Lattice::hasCircle() const {
     const auto forEachNeighbour = [&](int node, auto f) {
         forEachArc(node, [&](const LatticeArc& arc) {
             if (arc.to != LatticeIndexNULL && nodes_[arc.to].frame == nodes_[node].frame) f(arc.to);
         });
     };
-    Array<int> waitingFor;  // The nodes before each node that are still to be visited.
+    Array<int> waitingFor;  // For each node, how many nodes before it are still to be visited.
     waitingFor.resize_(nodes_.size(), 0);
     forEachNode([&](int i) { forEachNeighbour(i, [&](int to) { ++waitingFor[to]; }); });
     Array<int> open;

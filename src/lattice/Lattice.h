@@ -12,20 +12,21 @@ class LatticeArcIterator;
 class LatticeNodeIterator;
 
 inline constexpr int LatticeIndexNULL = static_cast<int>(0x80000001);
-/// Of stored graphs. Each frame takes memory, also one without nodes.
+/// The most frames that a stored graph may have. Each takes memory, even without nodes.
 inline constexpr int kMaxLatticeFrameN = 1 << 24;
 
 /// A boundary between words: a frame, and where the search stood there.
 struct LatticeNode {
     int frame;
     unsigned long long state;
-    unsigned short inst;   ///< The first unit behind the boundary that matters, or none.
-    unsigned short final;  ///< The last one before it.
+    /// The first unit behind the boundary, if it matters for the words before; else none.
+    unsigned short inst;
+    unsigned short final;  ///< The last unit before the boundary.
     int fanIn;
     int autoPunctTokenIndex;
-    ModelScore cost;  ///< Of ending here, or `WORSTSCORE`.
+    ModelScore cost;  ///< The cost of ending here; `WORSTSCORE` where that can't be.
     int firstArc;
-    int next;  ///< Of the same frame, or of the free ones.
+    int next;  ///< The next node of the same frame, or the next unused one.
 };
 
 /// A word between two boundaries.
@@ -36,10 +37,10 @@ struct LatticeArc {
     ModelScore cost;
     int to;
     bool isAutoPunct;
-    int next;  ///< From the same node, or of the free ones.
+    int next;  ///< The next arc from the same node, or the next unused one.
 };
 
-/// Where a search for words stands: at a node, with this word the next one.
+/// Where a search for words stands: at a node, looking for the word at this position.
 struct FindWordSequenceSearchState {
     int node = 0;
     int position = 0;
@@ -50,8 +51,8 @@ struct FindWordSequenceSearchState {
     }
 };
 
-/// What else may have been said. Nodes and arcs keep their numbers; those of removed ones are used
-/// again.
+/// All that may have been said, as a graph of words. Nodes and arcs keep their numbers. The numbers
+/// of removed ones are used again.
 class Lattice : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/lattice/Lattice", RefObject)
 
@@ -63,34 +64,35 @@ public:
     void read(ObjectInputStream* in);
     String toString() const override;
 
-    /// The node, which is made when it is new.
+    /// Returns the node with these marks, which is made when it is new.
     int putNode(int frame, unsigned long long state, unsigned short inst, unsigned short final,
                 int autoPunctTokenIndex);
-    /// Of equal arcs the one with the best score stays.
+    /// Adds an arc. If there is an equal one, keeps that with the better score.
     int putArc(int from, int word, bool isFiller, ModelScore score, ModelScore cost, int to,
                bool isAutoPunct);
-    /// Removes a node that no arc leads to, and all that can then not be reached any more.
+    /// Removes a node to which no arc leads, and all that can't be reached without it.
     bool removeNode(int node);
 
     /// Adds the nodes and arcs of another lattice. False when that has another number of frames.
     bool merge(Lattice* other);
-    /// Joins the nodes that only the unit before them tells apart.
+    /// Joins nodes that differ only in the unit before them.
     void mergeCrossWordContexts();
-    /// Joins the nodes that only the state tells apart.
+    /// Joins nodes that differ only in their state.
     void mergeFsmStates();
-    /// Gives nodes the states of another machine, and arcs its costs.
+    /// Replaces the states of nodes by those of another machine, and the costs of arcs by its
+    /// costs.
     void changeFsmStates(Fsm* fsm, ModelScore dictWeight, ModelScore lmWeight, ModelScore lmPenalty,
                          ModelScore fillerPenalty);
 
-    /// The cheapest sentence that the machine accepts, by the machine's costs; empty without any.
-    /// `startState` may be `FSMSTATENULL` for the machine's own.
+    /// Finds the sentence that costs least with the costs of a machine. Empty when the machine
+    /// accepts none. `startState` may be `FSMSTATENULL`, which means the machine's own start.
     Ref<Hypo> bestPath(Fsm* fsm, ModelScore dictWeight, ModelScore lmWeight, ModelScore lmPenalty,
                        ModelScore fillerPenalty, ModelScore autoPunctPenalty,
                        unsigned long long startState) const;
-    /// Whether the words follow each other somewhere, with nothing but noises between.
+    /// Whether these words follow each other somewhere, with nothing but noises in between.
     bool findWordSequence(const Array<String>& words) const;
-    /// The same for the words from a position on, behind a node. `failed` is where that led
-    /// nowhere.
+    /// Looks for the words from `position` on, behind a node. `failed` collects the nodes and
+    /// positions from which that is impossible.
     bool findNext(const Array<unsigned int>& words, int node, int position,
                   IndexSet<int, FindWordSequenceSearchState>& failed) const;
     /// Does nothing.
@@ -99,15 +101,15 @@ public:
     int getNode(int frame, unsigned long long state, unsigned short inst, unsigned short final,
                 int autoPunctTokenIndex) const;
     int getFrameN() const { return firstNodeOfFrame_.size(); }
-    /// Counts removed nodes, too.
+    /// The number of nodes, with removed ones.
     int getNodeN() const { return nodes_.size(); }
-    /// From there `next` leads to the others of the frame.
+    /// The first node of a frame. `next` leads to the others.
     int getFirstNode(int frame) const {
         return frame < getFrameN() ? firstNodeOfFrame_[frame] : LatticeIndexNULL;
     }
     int getStartFrameX() const;
     Ref<LatticeNodeIterator> nodesAt(int frame) const;
-    /// All nodes of the same frame.
+    /// Walks all nodes of this node's frame.
     Ref<LatticeNodeIterator> nodes(int node) const;
     Ref<LatticeArcIterator> arcs(int node) const;
     const LatticeNode& nodeAt(int i) const { return nodes_[i]; }
@@ -120,7 +122,7 @@ public:
 private:
     static constexpr int kVersion = 1;
 
-    /// Calls f(node) in the order of frames and chains.
+    /// Calls f(node) for all nodes, frame by frame.
     template <class F>
     void forEachNode(F f) const {
         for (int i : firstNodeOfFrame_) {
@@ -133,10 +135,10 @@ private:
     }
     template <class F>
     void rebuild(F drop);
-    /// Whether arcs that take no time lead from one node to the other.
+    /// Whether one node leads to the other by arcs that take no time.
     bool leadsAtOnce(int from, int to) const;
-    /// Adds an arc of another lattice, whose nodes have other numbers here. By value, since that
-    /// may be this one.
+    /// Copies an arc of another lattice, whose nodes have new numbers here. Takes the arc by value,
+    /// since it may be in this lattice.
     void copyArc(LatticeArc arc, int from, const Array<int>& newIndex);
     bool hasCircle() const;
     bool isLive(int node) const;

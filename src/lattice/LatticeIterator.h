@@ -5,7 +5,7 @@
 
 namespace QEL {
 
-/// Walks a list that was made with it and does not follow later changes.
+/// Walks a list of nodes. It was made together with the iterator, and doesn't follow later changes.
 class LatticeNodeIterator : public IndexIterator<int> {
     QEL_OBJECT("com/velmorantigrix/tessaron/lattice/LatticeNodeIterator", RefObject)
 

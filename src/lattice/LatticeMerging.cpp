@@ -41,12 +41,12 @@ bool Lattice::leadsAtOnce(int from, int to) const {
 
 void Lattice::copyArc(LatticeArc arc, int from, const Array<int>& newIndex) {
     const int to = arc.to == LatticeIndexNULL ? LatticeIndexNULL : newIndex[arc.to];
-    // Equal marks within a frame are one node here, and no way may lead back to it.
+    // Joined nodes of a frame may make a way back to `from`: such an arc is left out.
     if (to != LatticeIndexNULL && leadsAtOnce(to, from)) return;
     putArc(from, arc.word, arc.isFiller, arc.score, arc.cost, to, arc.isAutoPunct);
 }
 
-/// Makes the lattice anew, with the keys that `drop` has changed.
+/// Makes the lattice anew, after `drop` has removed marks from its nodes.
 template <class F>
 void Lattice::rebuild(F drop) {
     Lattice result(dict.get());
@@ -96,7 +96,8 @@ void Lattice::changeFsmStates(Fsm* fsm, ModelScore dictWeight, ModelScore lmWeig
                 continue;
             }
             if (node.state == FSMSTATENULL) continue;
-            // Also ways that the machine forbids: the word must not keep its old cost.
+            // Also follows ways that the machine forbids, so that the word doesn't keep its old
+            // cost.
             const Ref<FsmArcIterator> way = fsm->arcs(node.state);
             for (bool more = way->seekLabel(dict->getVocabIndex(arc.word)); more;
                  more = way->nextArc(true)) {

@@ -10,15 +10,15 @@ namespace QEL {
 
 namespace {
 
-/// How a node of the lattice was best reached in a state of the machine.
+/// The best way to a node of the lattice in some state of the machine.
 struct LatticeBackPtr {
     int node;
     unsigned long long state;
     int predecessor;
     int arc;
-    ModelScore score;  ///< Of the whole way.
-    ModelScore cost;   ///< Charged for the arc.
-    int next;          ///< Of the same frame.
+    ModelScore score;  ///< The cost of the whole way.
+    ModelScore cost;   ///< The cost of the arc.
+    int next;          ///< The next record of the same frame.
 };
 
 struct Weights {
@@ -48,7 +48,7 @@ public:
         }
     }
 
-    /// The end of the best sentence, as late as possible, or none.
+    /// Finds the end of the best sentence, in the latest frame where one ends.
     int findEnd() const {
         for (int frame = lattice_.getFrameN() - 1; frame > 0; --frame) {
             ModelScore best = WORSTSCORE;
@@ -78,7 +78,7 @@ private:
 
     Start startAt(int b) const { return {ways_[b].state, b, ways_[b].score}; }
 
-    /// Every arc counts as a word or a noise here.
+    /// Follows all arcs from a node but punctuation. Each is either a word or a noise.
     void followWords(int node, const Start& from) {
         for (int a = lattice_.nodeAt(node).firstArc; a != LatticeIndexNULL;
              a = lattice_.arcAt(a).next) {
@@ -127,7 +127,8 @@ private:
         }
     }
 
-    /// Punctuation ends in the frame where it begins, so what follows it is taken at once.
+    /// Follows punctuation. It ends in the frame where it begins, so what comes next is followed at
+    /// once.
     void followPunctuation(int a, const Start& from) {
         Array<WordArc> ways;
         copyWordArcs(fsm_, from.state, lattice_.dict->getVocabIndex(lattice_.arcAt(a).word), ways);
@@ -142,7 +143,8 @@ private:
         }
     }
 
-    /// Returns where the arc leads; none for an arc without a target.
+    /// Notes the way along an arc, if it is the best so far. Returns the node to which the arc
+    /// leads; none for an arc without a target.
     int relax(int a, const Start& from, ModelScore charge, unsigned long long state) {
         const LatticeArc& arc = lattice_.arcAt(a);
         if (arc.to == LatticeIndexNULL) return LatticeIndexNULL;
@@ -221,7 +223,7 @@ bool Lattice::findWordSequence(const Array<String>& words) const {
 
 bool Lattice::findNext(const Array<unsigned int>& words, int node, int position,
                        IndexSet<int, FindWordSequenceSearchState>& failed) const {
-    // What was met once either fails or has ended the search.
+    // Each place is only visited once: the first visit has either failed or ended the search.
     Array<FindWordSequenceSearchState> open;
     const auto visit = [&](int i, int k) {
         if (failed.contains({i, k})) return;

@@ -21,7 +21,7 @@ LinguisticIndex::LinguisticIndex(const String& text, Vocab* vocabulary, int fram
     const Array<String> words = Tokenizer::constructStringArray(text);
     if (words.empty()) return;
     const float step = static_cast<float>(frameN) / static_cast<float>(words.size());
-    // Added up rather than multiplied: stored indexes have these frames.
+    // Adds up steps, since multiplying would give other frames than stored indexes have.
     float frame = 0;
     for (const String& word : words) {
         LinguisticIndexNode node(saturate<int>(frame));
@@ -72,7 +72,7 @@ String LinguisticIndex::getFirstBest() const {
 
 void LinguisticIndex::appendIndex(const LinguisticIndex* other, int frameOffset) {
     const Array<LinguisticIndexNode> added = other->nodes;  // The other may be this one.
-    // A search may pass from one into the other.
+    // Lets a search pass from one index into the other.
     if (!nodes.empty()) nodes.back().arcs.pushBack(LinguisticIndexArc(kNoSymbol, 0));
     for (const LinguisticIndexNode& node : added) {
         nodes.pushBack(node);
@@ -83,7 +83,8 @@ void LinguisticIndex::appendIndex(const LinguisticIndex* other, int frameOffset)
 
 void LinguisticIndex::replaceVocab(Vocab* newVocabulary) {
     newVocabulary->setExtendable(true);
-    Array<LinguisticIndexNode> changed = nodes;  // A symbol may have no word.
+    // A copy, since it throws when a symbol has no word.
+    Array<LinguisticIndexNode> changed = nodes;
     for (LinguisticIndexNode& node : changed) {
         for (LinguisticIndexArc& arc : node.arcs) {
             if (arc.symbol == kNoSymbol) continue;

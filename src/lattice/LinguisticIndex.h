@@ -9,14 +9,15 @@ namespace QEL {
 
 class CnfNet;
 
-/// A symbol that may fill the stretch from one position to the next.
+/// A symbol that may have been said between one position and the next.
 class LinguisticIndexArc {
 public:
     LinguisticIndexArc() = default;
     LinguisticIndexArc(int symbol, float score) : symbol(symbol), score(score) {}
     virtual ~LinguisticIndexArc() = default;
 
-    int symbol = -1;  ///< Of the vocabulary; -1 where the position may be skipped.
+    /// The number of the symbol in the vocabulary. -1 means that the position may be skipped.
+    int symbol = -1;
     float score = 0;  ///< A cost: the negative logarithm of the probability.
 };
 
@@ -29,14 +30,14 @@ public:
     Array<LinguisticIndexArc> arcs;
 };
 
-/// What was said, in a small form for searching. The last position has no symbols and marks the
-/// end.
+/// What may have been said, in a small form for searching. The last position has no symbols, and
+/// marks the end.
 class LinguisticIndex : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/lattice/LinguisticIndex", RefObject)
 
 public:
     explicit LinguisticIndex(Vocab* vocabulary) : vocabulary(vocabulary) {}
-    /// The words of a text, spread evenly over the frames.
+    /// Makes an index from a text, whose words are spread evenly over the frames.
     LinguisticIndex(const String& text, Vocab* vocabulary, int frameN);
     explicit LinguisticIndex(const CnfNet* cnfNet);
     static Ref<LinguisticIndex> readAndConstruct(ObjectInputStream* in, Vocab* vocabulary);
@@ -44,20 +45,21 @@ public:
     void write(ObjectOutputStream* out) const;
     String toString() const override;
 
-    /// The first symbols, each but that of the last position with a blank behind it.
+    /// The first symbol of each position, with blanks between them.
     String getFirstBest() const;
-    /// Adds the positions of another index over the same vocabulary, that many frames later.
+    /// Adds the positions of another index over the same vocabulary. They begin `frameOffset`
+    /// frames later.
     void appendIndex(const LinguisticIndex* other, int frameOffset);
-    /// Goes over to another vocabulary, which gets the words that it lacks.
+    /// Takes the same words from another vocabulary. Adds those that it lacks.
     void replaceVocab(Vocab* newVocabulary);
 
     Array<LinguisticIndexNode> nodes;
-    Ref<Vocab> vocabulary;  ///< May be null as long as nobody asks for words.
+    Ref<Vocab> vocabulary;  ///< May be null until somebody asks for words.
 
 private:
     static constexpr int kVersion = 1;
 
-    /// Of an arc with a symbol.
+    /// The word of an arc, which must have a symbol.
     String wordOf(const LinguisticIndexArc& arc) const;
 };
 

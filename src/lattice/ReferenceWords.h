@@ -5,8 +5,8 @@
 
 namespace QEL::detail {
 
-/// The number of a word that someone looks for. When the vocabulary lacks it, the log is told:
-/// `before`, the word, `behind`.
+/// The number of a word that somebody looks for. When the vocabulary lacks it, writes `before`, the
+/// word and `behind` to the log.
 inline unsigned int findWord(const String& word, const Vocab& vocab, const Ref<IWriter>& log,
                              const char* before, const char* behind) {
     const unsigned int index = vocab.getIndex(word);

@@ -9,7 +9,7 @@ namespace {
 
 constexpr float kLeastSimilarity = 1e-5f;
 
-/// Similarities of units, each computed once.
+/// Remembers how alike two units are.
 class UnitSimilarities {
 public:
     UnitSimilarities(const Array<Array<unsigned short>>& words, AbstractInstMap& instMap)
@@ -21,7 +21,7 @@ public:
         if (n <= kMaxTableSize) table_ = Array<float>(n * n, kUnknown);
     }
 
-    /// The words with their units as places in the table, where there is one.
+    /// Replaces the units of words by their places in the table, if there is one.
     Array<Array<unsigned short>> translate(const Array<Array<unsigned short>>& words) const {
         Array<Array<unsigned short>> result = words;
         if (table_.empty()) return result;
@@ -50,7 +50,7 @@ private:
     Array<float> table_;
 };
 
-/// How well two alternatives fit in time, and how probable both are.
+/// How well two alternatives go together by their times and probabilities.
 double timeSimilarity(const CnfNetArc& a, const CnfNetArc& b) {
     const int overlap = std::min(a.toX, b.toX) - std::max(a.fromX, b.fromX);
     const double t = overlap > 0 ? 2.0 * overlap / (a.toX - a.fromX + (b.toX - b.fromX)) : 1e-05;
@@ -140,7 +140,8 @@ float SlotMerger::slotSimilarity(int i, int j) const {
     }
     const int pairN = slots_[i].size() * slots_[j].size();
     const auto mean = static_cast<float>(sum / pairN);
-    // What is not a number, from units that nothing tells apart, must end here too.
+    // Written so that not-a-number ends here, too: it comes from units that no attribute tells
+    // apart.
     return !(mean >= kLeastSimilarity) ? kLeastSimilarity : mean;
 }
 
@@ -158,8 +159,8 @@ void SlotMerger::findBestPartner(int i) {
     bestPartner_[i] = partner;
 }
 
-/// Orders what comes before one of two merged slots against what comes after the other. What
-/// comes before both is ordered already.
+/// Updates the order for two merged slots. All that comes before one of them now comes before all
+/// that comes after the other. Slots before both are in order already.
 void SlotMerger::orderAnew(const BitSet& before, const BitSet& otherBefore,
                            const BitSet& otherAfter) {
     BitSet changed = before;
@@ -195,12 +196,13 @@ void SlotMerger::merge(int i, int j) {
     forEachPartner(i, [&](int k) { slotSimilarity_[at(i, k)] = slotSimilarity(i, k); });
     forEachFree(i, 0, i - 1, [&](int k) {
         const float similarity = slotSimilarity_[at(k, i)] = slotSimilarity(k, i);
-        // Anything else leaves the best partner as it is.
+        // Otherwise the best partner stays the same.
         if (bestPartner_[k] == i || similarity >= best_[k]) setStale(k);
     });
 }
 
-/// Looks through the slots in blocks, and into those only that have changed.
+/// Finds the slot with the most similar partner. Works in blocks, and looks only into those that
+/// have changed.
 int SlotMerger::findWinner() {
     float best = 0;
     int winner = kNone;
@@ -247,7 +249,8 @@ Array<CnfNetNode> SlotMerger::inOrder() {
         }
         slots.pushBack({followerN, i});
     });
-    // Who comes before more slots comes first. A stable sort would order equal ones otherwise.
+    // Puts slots into order: those that come before more others come first. A stable sort would
+    // leave equal ones in another order.
     for (int p = 0; p < slots.size(); ++p) {
         int first = p;
         for (int q = p + 1; q < slots.size(); ++q) {

@@ -8,33 +8,32 @@
 
 namespace QEL::detail {
 
-/// Puts words that exclude each other into common slots. Always merges the two slots that are most
-/// alike among those that the order leaves free, until none are left.
+/// Puts words that exclude each other into common slots. Again and again merges the two slots that
+/// are most alike, as long as the order allows some pair to merge.
 ///
-/// Words stand about in the order of time, so each has its free partners with higher numbers in a
-/// short band behind it. Similarities are kept for these only, and each slot remembers its best
-/// partner.
+/// Words stand about in the order of time, so a slot can only merge with those in a short band
+/// behind it. Similarities are kept for these only, and each slot remembers its best partner.
 class SlotMerger {
 public:
-    /// Slot i begins as alternative i, whose units and order are those with its number.
+    /// Slot i begins with only alternative i in it. `units` and `order` have the same numbers.
     SlotMerger(const Array<CnfNetArc>& alternatives, const Array<Array<unsigned short>>& units,
                AbstractInstMap& instMap, PrecFunc order);
 
-    /// The slots in the order of time.
+    /// Merges the slots. Returns them in the order of time.
     Array<CnfNetNode> run();
 
 private:
     void findBands();
     void computeWordSimilarities(const Array<Array<unsigned short>>& units,
                                  AbstractInstMap& instMap);
-    /// The place of a pair, i < j, in the tables.
+    /// The index in the tables for a pair of slots. i must be below j.
     std::size_t at(int i, int j) const {
         return bandStart_[i] + static_cast<std::size_t>(j - i - 1);
     }
-    /// Calls f(j), upwards, for the slots of a range that the order leaves free to merge with i.
+    /// Calls f(j), in ascending order, for all slots of a range that may merge with slot i.
     template <class F>
     void forEachFree(int i, int from, int to, F f) const;
-    /// Calls f(j), upwards, for the slots behind i that are free to merge with it.
+    /// Calls f(j), in ascending order, for all slots behind slot i that may merge with it.
     template <class F>
     void forEachPartner(int i, F f) const {
         forEachFree(i, i + 1, bandEnd_[i], f);
@@ -50,17 +49,19 @@ private:
     const Array<CnfNetArc>& alternatives_;
     int n_;
     Array<BitSet> after_;   // Bit j of row i: i comes before j, or is j.
-    Array<BitSet> before_;  // The same with i and j exchanged.
+    Array<BitSet> before_;  // Bit j of row i: j comes before i, or is i.
     BitSet isAlive_;
     Array<Array<int>> slots_;
     Array<std::size_t> bandStart_;
-    Array<int> bandEnd_;                 // The last partner.
-    std::vector<float> wordSimilarity_;  // Of pairs of alternatives.
-    std::vector<float> slotSimilarity_;  // Of pairs of slots; below 0 when they can't merge.
-    Array<float> best_;                  // 0 for a slot without partner.
-    Array<int> bestPartner_;             // Or one of these:
+    Array<int> bandEnd_;                 // For each slot, where its partners end.
+    std::vector<float> wordSimilarity_;  // How alike two alternatives are, for each pair.
+    // How alike two slots are, for each pair. Below 0 when they can't merge.
+    std::vector<float> slotSimilarity_;
+    // How alike each slot and its best partner are. 0 for a slot without one.
+    Array<float> best_;
+    Array<int> bestPartner_;  // The best partner of each slot, or one of these:
     static constexpr int kNone = -1;
-    static constexpr int kStale = -2;  // To be found anew.
+    static constexpr int kStale = -2;  // The partner has to be found again.
     static constexpr int kBlockSize = 64;
     Array<bool> isBlockStale_;
     Array<int> blockWinner_;

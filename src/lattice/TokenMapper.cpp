@@ -9,7 +9,7 @@ namespace QEL {
 
 namespace {
 
-/// Keys and sequences whose numbers are stored as S.
+/// Writes keys and sequences, with numbers of type S.
 template <class S, class Mapping>
 void readMapping(ObjectInputStream* in, Mapping& mapping) {
     IndexMap<unsigned int, S, Array<unsigned int>> stored;
@@ -37,15 +37,15 @@ void TokenMapper::addMapping(unsigned int token, const Array<unsigned int>& to) 
     mapping_.put(token, to);
 }
 
-/// Throws when there is none. An empty mapper does without.
+/// Throws when there is no vocabulary. An empty mapper needs none.
 void TokenMapper::requireVocab() const {
     if (!vocab_ && mapping_.keys().getCount() > 0) {
         QEL_THROW(IllegalStateException, "TokenMapper without vocabulary");
     }
 }
 
-/// Calls `lacks(spelling)` for each word that the other vocabulary does not know; when that
-/// returns, the entry is left out.
+/// Translates all entries to another vocabulary. Calls `lacks(spelling)` for each word that this
+/// lacks. If that returns, the entry is left out.
 template <class F>
 TokenMapper::Mapping TokenMapper::translate(const Vocab& vocab, F lacks) const {
     requireVocab();

@@ -10,8 +10,8 @@ namespace QEL {
 class CnfNet;
 class Hypo;
 
-/// Maps tokens of a vocabulary to rows of tokens of the same vocabulary: a word to the parts by
-/// which it is compared, or to its synonyms.
+/// Maps words of a vocabulary to rows of words of the same vocabulary: to the parts by which they
+/// are compared, or to synonyms.
 class TokenMapper : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/lattice/TokenMapper", RefObject)
 
@@ -29,14 +29,14 @@ public:
     /// `to` must not be empty.
     void addMapping(unsigned int token, const Array<unsigned int>& to);
     void removeMapping(unsigned int token) { mapping_.remove(token); }
-    /// Goes over to another vocabulary by spelling. When that lacks a word it throws, and the
-    /// mapper stays as it is.
+    /// Takes the same words from another vocabulary. Throws when that lacks one, and then changes
+    /// nothing.
     void setVocab(Vocab* newVocab);
-    /// The same for another vocabulary, without the entries that hold a word which that lacks.
+    /// A copy for another vocabulary. Entries with words that it lacks are left out.
     Ref<TokenMapper> translatedTo(Vocab* vocab) const;
 
-    /// Gives each word of the hypothesis the confidence that the network has for its least sure
-    /// part. Either mapper may be null; both must use the vocabulary of the network's dictionary.
+    /// Gives each word of a hypothesis a confidence: that of the part of which the network is least
+    /// sure. Either mapper may be null. Both must use the vocabulary of the network's dictionary.
     static void setHypoConfidences(CnfNet* cnfNet, Hypo* hypo, TokenMapper* latticeMapper,
                                    TokenMapper* synonymMapper);
 

@@ -4,8 +4,8 @@
 
 namespace QEL::detail {
 
-/// How alike two rows of units are, by their cheapest alignment: 1 for the same, not a number for
-/// two empty ones. `row` is room to work in.
+/// How alike two rows of units are when they are aligned as well as possible. 1 for equal rows,
+/// not-a-number for two empty ones. `row` is memory to work in.
 template <class PhoneSimilarity>
 float alignWords(const Array<unsigned short>& a, const Array<unsigned short>& b, Array<double>& row,
                  PhoneSimilarity phoneSimilarity) {
@@ -22,7 +22,7 @@ float alignWords(const Array<unsigned short>& a, const Array<unsigned short>& b,
             const double left = row[j - 1] + 1;
             const double upper = row[j] + 1;
             diagonal = row[j];
-            // Comparisons with what is not a number fail, which the result depends on.
+            // The order of the comparisons matters: those with not-a-number are false.
             row[j] = left < substituted && left <= upper   ? left
                      : upper < substituted && upper < left ? upper
                                                            : substituted;

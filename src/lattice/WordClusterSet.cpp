@@ -99,7 +99,7 @@ bool WordClusterSet::clustersContainSuccessors(int a, int b) const {
 Array<Array<int>> WordClusterSet::findSuccessors() const {
     const int n = clusters.size();
     Array<Array<int>> successors(static_cast<unsigned>(n));
-    // Which cluster met a node or a cluster last.
+    // For each node, the cluster from which it was met last.
     Array<int> nodeMetBy(static_cast<unsigned>(lattice->getNodeN()), -1);
     Array<int> clusterMetBy(static_cast<unsigned>(n), -1);
     Array<int> open;

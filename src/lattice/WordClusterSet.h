@@ -6,13 +6,13 @@
 
 namespace QEL {
 
-/// By which two words are compared.
+/// The numbers by which two words are compared.
 struct VocabAndDictIndex {
     unsigned int vocabX = VOCABINDEXNULL;
     int dictX = LatticeIndexNULL;
 };
 
-/// Which clusters of a graph can be followed by which.
+/// Tells which clusters of a graph come before which.
 class PrecFunc {
 public:
     virtual ~PrecFunc() = default;
@@ -28,7 +28,7 @@ struct WordCluster {
     bool isEmpty() const { return headArcX == LatticeIndexNULL; }
 
     unsigned int vocabX = VOCABINDEXNULL;
-    int dictX = LatticeIndexNULL;  ///< The most probable pronunciation.
+    int dictX = LatticeIndexNULL;  ///< The dictionary entry of the most probable pronunciation.
     bool isFiller = false;
     bool isAutoPunct = false;
     int headArcX = LatticeIndexNULL;
@@ -38,7 +38,7 @@ struct WordCluster {
     int maxFromX = LatticeIndexNULL;
     int minToX = LatticeIndexNULL;
     float post = 0;
-    float score = 0;  ///< The lowest for a frame.
+    float score = 0;  ///< The lowest acoustic score for a frame.
     float cost = 0;
 };
 
@@ -53,19 +53,20 @@ class WordClusterSet {
 public:
     explicit WordClusterSet(XLattice* graph);
 
-    /// A cluster of one arc.
+    /// Makes a cluster of a single arc.
     int newSeedCluster(int arcX);
     void assignArcToCluster(int arcX, int clusterX);
-    /// The cluster with the lower number takes over the arcs of the other, which is then empty.
+    /// Moves all arcs to the cluster with the lower number. The other one is empty then.
     void mergeClusters(int a, int b);
     /// Removes empty clusters.
     void squeeze();
-    /// Whether an arc of the two clusters can follow another.
+    /// Whether an arc of one cluster can follow an arc of the other.
     bool clustersContainSuccessors(int a, int b) const;
     void registerArcs(const WordCluster& cluster, IndexSet<int, int>& arcXs,
                       IndexSet<int, int>& rightNodes) const;
     void computePrecFunc(PrecFunc& order) const;
-    /// The clusters behind each one with nothing but arcs of no cluster between.
+    /// Finds for each cluster those that can follow it directly. Arcs that are in no cluster may
+    /// lie between.
     Array<Array<int>> findSuccessors() const;
     void checkInvariants() const {}
 
@@ -80,7 +81,7 @@ public:
     Array<WordCluster> clusters;
     Array<int> arc2clusterX;  ///< -1 for an arc in no cluster.
     Array<int> arc2nextArcX;
-    Array<ArcSpan> spans;  ///< By arc.
+    Array<ArcSpan> spans;  ///< The frames of each arc.
 };
 
 }  // namespace QEL

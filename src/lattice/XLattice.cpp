@@ -196,7 +196,7 @@ void XLattice::findLeftRightCtxs(Array<unsigned short>& leftCtx,
                            unsigned short unit) {
         for (int arcX : list) units[arcX] = unit;
     };
-    // The word of the most probable arc, or none.
+    // The most probable word among the arcs of a list, or none.
     const auto bestWord = [&](const Array<int>& list) {
         float best = static_cast<float>(-kUnreachableCost);
         int word = LatticeIndexNULL;

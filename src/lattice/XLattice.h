@@ -17,19 +17,19 @@ class IWriter;
 class XLattice;
 class XLatticeNodeIterator;
 
-/// What can't be reached, and what has not been computed yet, in natural units.
+/// The cost of what can't be reached or wasn't computed yet, in natural units.
 inline constexpr double kUnreachableCost = 4194304.0;
 
 /// A boundary between words in time.
 struct XLatticeNode {
     int frameX = 0;                   ///< The first frame of the words that leave the node.
-    double alpha = kUnreachableCost;  ///< What it costs to come here from the start.
-    double beta = kUnreachableCost;   ///< What it costs to go from here to the end.
+    double alpha = kUnreachableCost;  ///< The cost of all ways from the start to here.
+    double beta = kUnreachableCost;   ///< The cost of all ways from here to the end.
     Array<int> inArcs;
     Array<int> outArcs;
 };
 
-/// What a path pays for each word, by kind of word.
+/// What a path pays for each word of a kind.
 struct XLatticePenalties {
     float lmPenalty = 0;
     float fillerPenalty = 0;
@@ -38,9 +38,11 @@ struct XLatticePenalties {
 
 /// A word between two nodes. Scores and costs are in natural units, lower is better.
 struct XLatticeArc {
-    int dictX = LatticeIndexNULL;  ///< None for an arc that only ends the utterance.
-    float score = 0;               ///< The acoustic part.
-    float cost = 0;                ///< The language's part, without weight and penalty.
+    /// The dictionary entry. None for an arc that only ends the utterance.
+    int dictX = LatticeIndexNULL;
+    float score = 0;  ///< The acoustic cost.
+    /// The cost of the language model or grammar, without weight and penalty.
+    float cost = 0;
     float logpost = static_cast<float>(kUnreachableCost);  ///< Natural logarithm of the posterior.
     int leftX = LatticeIndexNULL;
     int rightX = LatticeIndexNULL;
@@ -50,7 +52,7 @@ struct XLatticeArc {
 
     bool hasWord() const { return dictX != LatticeIndexNULL; }
     int getFromX(const XLattice& graph) const;
-    /// The last frame; none without a right node.
+    /// The last frame of the word. None for an arc that leads to no node.
     int getToX(const XLattice& graph) const;
     float getPenalty(const XLatticePenalties& penalties) const {
         if (isFiller && wordN != 0) return penalties.fillerPenalty;
@@ -71,15 +73,15 @@ class XLattice : public RefObject {
 public:
     XLattice(Lattice* lattice, float dictWeight, float lmWeight, float lmPenalty,
              float fillerPenalty, float autoPunctPenalty, bool includeExitCosts);
-    /// A chain of the hypothesis's words.
+    /// Makes a graph with the words of a hypothesis as its only path.
     XLattice(Hypo* hypo, Dict* dict, float dictWeight, float lmWeight, float lmPenalty,
              float fillerPenalty, float autoPunctPenalty);
-    /// The paths of the lattice that the machine accepts, with the machine's costs. `stateLimit` is
-    /// the number of states kept for each node of the lattice, 0 for all.
+    /// Makes a graph of all paths of a lattice that a machine accepts, with the costs of the
+    /// machine. `stateLimit` is how many states are kept for each node of the lattice, 0 for all.
     XLattice(Lattice* lattice, Fsm* fsm, float dictWeight, float lmWeight, float lmPenalty,
              float fillerPenalty, float autoPunctPenalty, float beam, int stateLimit,
              bool includeExitCosts, unsigned long long startState);
-    /// With the settings of the other graph, and with its nodes and arcs when `copyGraph` is set.
+    /// Takes over the settings of another graph, with `copyGraph` also its nodes and arcs.
     XLattice(XLattice* other, bool copyGraph);
     static Ref<XLattice> readAndConstruct(ObjectInputStream* in, Dict* dict);
     static void registerClassForDeserialization() { registerReader<XLattice>(); }
@@ -104,20 +106,20 @@ public:
     Ref<XLatticeNodeIterator> getNodeIterator(int i);
     int getStartFrameX() const { return nodes.empty() ? 0 : nodes[0].frameX; }
     int getFrameN() const { return nodes.empty() ? 0 : nodes.back().frameX; }
-    /// What all paths together cost, after a forward pass.
+    /// The cost of all paths together. Valid after `calcLikelihood` or `computePosteriors`.
     double getLikelihood() const { return getNode(getNodeN() - 1).alpha; }
     XLatticePenalties getPenalties() const { return {lmPenalty, fillerPenalty, autoPunctPenalty}; }
     /// The text of the arc's word, or "(exit cost)".
     String getWord(const XLatticeArc& arc) const;
 
-    /// Appends the arc and enters it in the lists of its nodes.
-    /// By value: it may come from this graph.
+    /// Appends an arc and adds it to the lists of its nodes. Takes it by value, since it may be in
+    /// this graph.
     int addArc(XLatticeArc arc);
     void clearAlphasAndBetas();
     void checkInvariants() const {}
     bool isConnected(int from, int to) const;
     bool isConnected() const { return isConnected(0, getNodeN() - 1); }
-    /// Whether arc B is arc A or can follow it.
+    /// Whether both arcs are the same, or arc B can follow arc A.
     bool isPrecedent(int arcA, int arcB) const;
     /// Marks the arcs that can be reached from a node. The last node is never entered.
     void leftToRightSweep(int node, Array<bool>& removed, Array<bool>& reached,
@@ -126,7 +128,8 @@ public:
     void rightToLeftSweep(int node, Array<bool>& removed, Array<bool>& reached,
                           Array<bool>& visited) const;
     void markAsFiller(const String& word);
-    /// The last unit before and the first unit behind each arc, on the most probable arcs there.
+    /// Finds the last unit before each arc and the first unit behind it, in the most probable words
+    /// there.
     void findLeftRightCtxs(Array<unsigned short>& leftCtx, Array<unsigned short>& rightCtx) const;
     /// Numbers the nodes so that arcs lead upwards, in the order of frames.
     void sortNodes();
@@ -134,31 +137,33 @@ public:
     void computeTotalArcScore(Array<double>& scores, float scale) const;
     void computeAlphas(const Array<double>& scores);
     void computeBetas(const Array<double>& scores);
-    /// What all paths together cost at this scale.
+    /// Computes the cost of all paths together, at this scale.
     double calcLikelihood(float scale);
-    /// Fills `logpost`. Costs are divided by the scale first.
+    /// Computes `logpost` of all arcs. Costs are divided by the scale first.
     virtual void computePosteriors(float scale);
-    /// About the n-th largest posterior, but never less than the floor.
+    /// Finds roughly the n-th largest posterior. At least returns `floor`.
     float posteriorOfNthArc(int n, float tolerance, float floor) const;
-    /// Removes less probable arcs, and what then lies on no path. Returns the number of arcs
-    /// removed.
+    /// Removes arcs whose posterior is below the threshold, and all that lies on no path then.
+    /// Returns how many arcs were removed.
     int prune(float threshold);
 
-    /// Appends the arcs of the cheapest path.
+    /// Appends the numbers of the arcs on the cheapest path.
     void bestPath(Array<int>* path, float lmWeight, float lmPenalty, float fillerPenalty,
                   float autoPunctPenalty) const;
     Ref<Hypo> bestHypo(float lmWeight, float lmPenalty, float fillerPenalty,
                        float autoPunctPenalty) const;
-    /// The path whose words come closest to a text. Weight and penalties only shape its costs.
+    /// Finds the path whose words are closest to a text. The weight and the penalties are only used
+    /// for its costs.
     Ref<Hypo> bestMatch(const String& reference, float lmWeight, float lmPenalty,
                         float fillerPenalty, float autoPunctPenalty) const;
-    /// Gives each word the mean posterior of its frames. Returns how many got more than none.
+    /// Gives each word of a hypothesis the mean posterior that it has over its frames. Returns how
+    /// many got more than 0.
     int setHypoConfidences(Hypo* hypo) const;
     void toGraphvizFormat(IWriter* writer, int firstFrame, int lastFrame) const;
 
     /// Adds the nodes and arcs of another graph of the same utterance.
     void merge(const Ref<XLattice>& other, bool useContexts);
-    /// Adds an arc for each row of 2 to `maxWords` words.
+    /// Adds an arc for each sequence of 2 to `maxWords` words.
     void addMultiWords(int maxWords);
 
     Array<XLatticeNode> nodes;
@@ -168,20 +173,20 @@ public:
     float lmPenalty = 0;
     float fillerPenalty = 0;
     float autoPunctPenalty = 0;
-    float posteriorScale = 1;  ///< Of the last `computePosteriors`.
+    float posteriorScale = 1;  ///< The scale of the last `computePosteriors`.
 
 private:
     explicit XLattice(Dict* dict) : dict(dict) {}
 
     int checkedNode(int i) const;
     int checkedArc(int i) const;
-    /// The nodes in the order of frames, each behind all from which arcs lead to it. Those of a
-    /// circle are missing.
+    /// Lists the nodes by frame, each behind those from which arcs lead to it. Leaves out nodes on
+    /// a circle.
     Array<int> nodeOrder() const;
     void storePenalties(float lmWeight, const XLatticePenalties& penalties);
     int appendNode(int frameX);
     void readParts(ObjectInputStream* in, int version);
-    /// Adds an arc of a path to the path's hypothesis. One without a word is what ends it.
+    /// Adds an arc to the hypothesis of a path. An arc without a word ends the hypothesis.
     void putInto(Hypo& hypo, const XLatticeArc& arc, float lmWeight,
                  const XLatticePenalties& penalties, ModelScore confidence) const;
 };

@@ -9,7 +9,7 @@ namespace QEL {
 
 namespace {
 
-/// 0 for an arc whose posterior was never computed.
+/// The posterior of an arc. 0 when it was never computed.
 double posteriorOf(const XLatticeArc& arc) {
     if (ModelScore(arc.logpost) >= WORSTSCORE) return 0;
     return std::exp(static_cast<double>(arc.logpost));
@@ -130,7 +130,7 @@ void XLattice::toGraphvizFormat(IWriter* writer, int firstFrame, int lastFrame) 
         if (firstFrame <= frame && (frame <= lastFrame || isReached[i])) {
             text->append_("%d [label=\"%d\"]\n", i, frame);
         }
-        // Words that begin before the first frame may still be spoken in it.
+        // A word that begins earlier may still be spoken in the first frame.
         if (frame > lastFrame) continue;
         for (int a : nodes[i].outArcs) {
             const XLatticeArc& arc = arcs[a];
@@ -148,7 +148,7 @@ void XLattice::toGraphvizFormat(IWriter* writer, int firstFrame, int lastFrame) 
                           static_cast<double>(arc.getToX(*this) - frame));
         }
     }
-    // Nodes of one frame stand side by side, but for those that punctuation joins.
+    // Groups the nodes by frame. Nodes that punctuation joins can't stand side by side.
     Array<Array<int>> beside(static_cast<unsigned>(getFrameN() + 1));
     for (int i = 0; i < getNodeN(); ++i) {
         const int frame = nodes[i].frameX;

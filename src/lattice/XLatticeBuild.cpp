@@ -8,7 +8,8 @@ namespace QEL {
 
 namespace {
 
-/// The language's part of a cost. Without weight the language says nothing.
+/// The part of a cost that comes from the language model or grammar. With the weight 0 there is
+/// none.
 template <class T>
 T languageCost(ModelScore cost, float penalty, float lmWeight) {
     if (lmWeight == 0) return 0;
@@ -16,13 +17,13 @@ T languageCost(ModelScore cost, float penalty, float lmWeight) {
            (T{1} / static_cast<T>(lmWeight));
 }
 
-/// Whether a word costs less than its pronunciation alone, which is a sign of wrong weights.
+/// Whether a word costs less than its pronunciation does. That points to wrong weights.
 bool isTooCheap(double cost, ModelScore dictCost, float dictWeight) {
     const int limit = saturate<int>(dictWeight * static_cast<float>(dictCost.raw()));
     return ModelScore(cost).raw() < std::min(0, limit);
 }
 
-/// A lattice whose arcs all lie on ways from its first frame.
+/// A lattice without the arcs that can't be reached from its first frame.
 class ReachableLattice {
 public:
     explicit ReachableLattice(const Lattice& lattice)
@@ -46,7 +47,7 @@ public:
         }
     }
 
-    /// Calls f(arc, place in the node's chain).
+    /// Calls f(arc, place among the node's arcs) for all arcs of a node.
     template <class F>
     void forEachArc(int node, F f) const {
         int place = 0;
@@ -96,8 +97,8 @@ void XLattice::build(Lattice* lattice, float dictWeight, float weight, float wor
     forEachNode(startFrame, [&](int i) { maxNode = std::max(maxNode, i); });
     if (maxNode < 1) return;
 
-    // All nodes of the first frame are the start. The others follow in the order of frames, each
-    // behind all that arcs lead from.
+    // All nodes of the first frame become the start. The others follow frame by frame, each behind
+    // those from which arcs lead to it.
     const ReachableLattice ways(*lattice);
     Array<int> waitingFor = ways.getFanIn();
     Array<int> graphNode(static_cast<unsigned>(lattice->getNodeN()), LatticeIndexNULL);
@@ -161,7 +162,7 @@ void XLattice::build(Lattice* lattice, float dictWeight, float weight, float wor
          i = lattice->nodeAt(i).next) {
         if (!ways.isReached(i)) continue;
         const ModelScore exitCost = includeExitCosts ? lattice->nodeAt(i).cost : ModelScore(0);
-        // Without weight even what must not end here would cost nothing.
+        // With the weight 0, ends that aren't allowed would cost nothing.
         if (weight == 0 && exitCost >= WORSTSCORE) continue;
         XLatticeArc arc;
         arc.isFiller = true;

@@ -8,7 +8,7 @@ namespace QEL {
 
 namespace {
 
-/// By which arcs of two graphs are the same.
+/// Arcs of two graphs with equal keys are the same.
 struct ArcKey {
     int dictX = LatticeIndexNULL;
     int leftX = LatticeIndexNULL;
@@ -21,7 +21,7 @@ struct ArcKey {
     }
 };
 
-/// The units around the nodes of a graph, on the most probable words there.
+/// The units before and behind each node, in the most probable words there.
 class NodeContexts {
 public:
     explicit NodeContexts(const XLattice& graph)
@@ -31,7 +31,7 @@ public:
         graph.findLeftRightCtxs(before_, behind_);
     }
 
-    /// An inner node has arcs on both sides.
+    /// Checks that there are arcs on both sides, as for all nodes but the first and the last.
     void check(int node) const {
         QEL_ASSERT_AS(graph_.nodes[node].inArcs.size() > 0, "predArcArray.size() > 0");
         QEL_ASSERT_AS(graph_.nodes[node].outArcs.size() > 0, "succArcArray.size() > 0");
@@ -53,8 +53,8 @@ int copyNode(XLattice& graph, const XLatticeNode& node) {
     return graph.nodes.pushBack(std::move(copy));
 }
 
-/// The node of `graph` that stands for each node of another one, by frame and, if wanted, context.
-/// Adds the nodes that have none to `merged`.
+/// Finds for each node of `other` the one in `graph` that has the same frame, and with
+/// `useContexts` the same units around it. Nodes without such a partner are added to `merged`.
 Array<int> mapNodes(const XLattice& graph, const XLattice& other, bool useContexts,
                     XLattice& merged) {
     const std::optional<NodeContexts> contexts =
@@ -63,7 +63,7 @@ Array<int> mapNodes(const XLattice& graph, const XLattice& other, bool useContex
         useContexts ? std::make_optional<NodeContexts>(other) : std::nullopt;
     Array<Array<int>> innerNodes(static_cast<unsigned>(graph.getFrameN() + 1));
     for (int i = 1; i < graph.getNodeN() - 1; ++i) {
-        // A longer graph that was merged before leaves nodes behind the end.
+        // After merging with a longer graph, there may be nodes behind the end.
         const int frame = graph.nodes[i].frameX;
         if (frame < innerNodes.size()) innerNodes[frame].pushBack(i);
     }
@@ -94,7 +94,7 @@ Array<int> mapNodes(const XLattice& graph, const XLattice& other, bool useContex
     return result;
 }
 
-/// Words that follow each other, from a node on.
+/// A sequence of words, from a node on.
 struct WordRow {
     int endX = 0;
     int wordN = 0;
@@ -143,14 +143,14 @@ void XLattice::merge(const Ref<XLattice>& other, bool useContexts) {
         arcs = other->arcs;
         return;
     }
-    // This graph stays as it is when the two don't fit together.
+    // A new graph, so that this one stays as it is when the two don't fit together.
     const Ref<XLattice> merged(new XLattice(this, false));
     for (const XLatticeNode& node : nodes) copyNode(*merged, node);
     const Array<int> newIndex = mapNodes(*this, *other, useContexts, *merged);
     IndexSet<int, ArcKey> known(16);
     const auto add = [&](const XLatticeArc& arc) {
         const ArcKey key{arc.dictX, arc.leftX, arc.rightX};
-        // Punctuation between nodes that have become one leads nowhere.
+        // Leaves out punctuation between two nodes that have become one.
         if (arc.leftX == arc.rightX || known.contains(key)) return;
         known.put(key);
         merged->addArc(arc);
@@ -177,7 +177,7 @@ void XLattice::addMultiWords(int maxWords) {
             const WordRow row = open.takeBack();
             if (row.wordN > maxWords) continue;
             if (row.wordN >= 2) added.pushBack(arcOf(i, row, *dict));
-            // The last one is taken first.
+            // In reverse, since the last one is taken first.
             for (int k = nodes[row.endX].outArcs.size() - 1; k >= 0; --k) {
                 const XLatticeArc& arc = arcs[nodes[row.endX].outArcs[k]];
                 if (!arc.isFiller && arc.rightX != LatticeIndexNULL) {

@@ -12,8 +12,8 @@ constexpr double kMinExpSum = 1e-10;
 
 bool isUnreachable(double cost) { return ModelScore(cost) == WORSTSCORE; }
 
-/// What all ways into a node cost together, or `kUnreachableCost`. `arcEnd` is the node of an arc
-/// from which the way comes, `costAt` what it costs to get there.
+/// The cost of all ways to a node together, or `kUnreachableCost`. `arcEnd` is the end of an arc
+/// from which a way comes, `costAt` the cost of getting there.
 template <int XLatticeArc::*arcEnd, double XLatticeNode::*costAt>
 void sumWays(XLatticeNode& node, const Array<int>& list, const XLattice& graph,
              const Array<double>& scores, Array<double>& ways) {
@@ -106,7 +106,7 @@ void XLattice::computePosteriors(float scale) {
     posteriorScale = scale;
 }
 
-// Narrows a range of the values around the n-th by parting it at a guessed value.
+// Narrows a range that holds the n-th value. Each time, a guessed value parts the range in two.
 float XLattice::posteriorOfNthArc(int n, float tolerance, float floor) const {
     const int arcN = getArcN();
     if (n < 0 || n >= arcN || static_cast<float>(n) > static_cast<float>(arcN) * (1 - tolerance)) {
@@ -119,7 +119,7 @@ float XLattice::posteriorOfNthArc(int n, float tolerance, float floor) const {
     float highest = static_cast<float>(-kUnreachableCost);
     float lowest = 0;
     for (const XLatticeArc& arc : arcs) {
-        // An arc on no path has no posterior, and must not pass for the most probable one.
+        // An arc on no path has no posterior. Its mark for that would look like the highest one.
         const float logpost = arc.logpost > 0 ? static_cast<float>(-kUnreachableCost) : arc.logpost;
         values.pushBack(logpost);
         sum += logpost;
@@ -143,7 +143,7 @@ float XLattice::posteriorOfNthArc(int n, float tolerance, float floor) const {
     int lo = 0;
     int hi = arcN - 1;
     while (true) {
-        // Those not below the pivot come first, up to j.
+        // Moves values that aren't below the pivot to the front, up to j.
         int i = lo;
         int j = hi;
         while (true) {

@@ -7,8 +7,8 @@ namespace QEL {
 
 namespace {
 
-/// Follows the ways through a graph and a machine at once. A node of the result stands for a node
-/// of the graph and a state of the machine.
+/// Follows all ways through a graph and a machine at the same time. Each node of the result stands
+/// for a node of the graph together with a state of the machine.
 class Rescoring {
 public:
     Rescoring(const XLattice& graph, const Fsm& fsm, float dictWeight, float beam, int stateLimit,
@@ -32,8 +32,9 @@ public:
         }
     }
 
-    /// Node 0 first, then those that words leave, and the end last. Arcs to other nodes lead
-    /// nowhere. Leaves only the start when no sentence is complete.
+    /// Moves the nodes and arcs into the result: the start first, then the nodes that words leave,
+    /// the end last. Leaves out arcs to other nodes, which lead nowhere. Leaves only the start when
+    /// no sentence is complete.
     void moveInto(XLattice& result) {
         const States& ends = reached_[graph_.getNodeN() - 1];
         result.nodes.resize(1);
@@ -62,7 +63,7 @@ private:
         float score = 0;
     };
     struct States : IndexMap<int, unsigned long long, NodeAndScore> {
-        States() : IndexMap(1) {}  // Many nodes are never reached.
+        States() : IndexMap(1) {}  // Small, since many nodes are never reached.
     };
 
     int addNode(int graphNode) { return frames_.pushBack(graph_.nodes[graphNode].frameX); }
@@ -86,7 +87,7 @@ private:
         const Dict& dict = *graph_.dict;
         double wordCost = 0;
         if (!arc.hasWord()) {
-            // Takes out the penalty that the arc pays as a filler.
+            // The arc pays a penalty as a filler, which is taken off here.
             if (graph_.lmWeight != 0) {
                 wordCost = static_cast<double>(-graph_.fillerPenalty / graph_.lmWeight);
             }
@@ -105,7 +106,7 @@ private:
         }
     }
 
-    /// Without weight what is forbidden would cost nothing.
+    /// Whether a way is forbidden. With the weight 0, it would cost nothing.
     bool isForbidden(ModelScore cost) const { return lmWeight_ == 0 && cost >= WORSTSCORE; }
 
     void enter(const XLatticeArc& arc, NodeAndScore from, double cost, unsigned long long state) {
@@ -134,7 +135,8 @@ private:
         arcs_.pushBack(copy);
     }
 
-    /// The node of a pair, which may take the place of the worst state. None when all are better.
+    /// The node for a node of the graph in some state. When there are too many states already, it
+    /// replaces the worst. None when all others are better.
     int nodeFor(int target, unsigned long long state, double score) {
         States& states = reached_[target];
         const int known = states.getIndex(state);
@@ -170,9 +172,9 @@ private:
     double lmWeight_;
     double beam_;
     int stateLimit_;
-    Array<States> reached_;  // By node of the graph.
+    Array<States> reached_;  // For each node of the graph, the states in which it was reached.
     Array<double> bestOfFrame_;
-    Array<int> frames_;  // By node of the result.
+    Array<int> frames_;  // The frame of each node of the result.
     Array<XLatticeArc> arcs_;
     Array<WordArc> wordArcs_;
 };

@@ -14,7 +14,7 @@ constexpr int kGraphVersion = 1;
 
 const char* truthOf(bool x) { return x ? "T" : "F"; }
 
-/// Refuses a graph that the algorithms could not walk.
+/// Throws for a stored graph that can't be walked.
 void checkStored(const XLattice& graph) {
     const auto isNodeOrNone = [&](int i) {
         return i == LatticeIndexNULL || (i >= 0 && i < graph.getNodeN());
@@ -32,7 +32,7 @@ void checkStored(const XLattice& graph) {
             QEL_THROW(IOException, "XLattice: impossible arc");
         }
     }
-    // Each arc stands once in the list of its node, and nowhere else.
+    // Checks that each arc stands once in the list of its node, and in no other.
     const auto checkLists = [&](Array<int> XLatticeNode::*list, int XLatticeArc::*end) {
         Array<bool> isListed(static_cast<unsigned>(graph.getArcN()), false);
         for (int i = 0; i < graph.getNodeN(); ++i) {
@@ -107,7 +107,7 @@ void XLattice::read(ObjectInputStream* in) {
             QEL_THROW(IOException, "XLattice: arcs lead round in a circle");
         }
     } catch (...) {
-        // Half a graph could not be walked.
+        // Leaves no half graph, which couldn't be walked.
         nodes.removeAllElements();
         arcs.removeAllElements();
         throw;
