@@ -8,7 +8,7 @@ class Fsm4gram : public FsmNgramTemplate<FourGramState> {
     QEL_OBJECT("com/velmorantigrix/tessaron/lm/Fsm4gram", FsmNgram)
 
 public:
-    /// Refuses a vocabulary whose numbers don't fit into a state.
+    /// Throws for a vocabulary with more words than fit into a state.
     explicit Fsm4gram(LanguageModel* lm);
     static Ref<RefObject> readAndConstruct(ObjectInputStream* in, Vocab* input, Vocab* output);
     static void registerClassForDeserialization() { registerReader<Fsm4gram>(); }

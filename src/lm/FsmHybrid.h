@@ -4,7 +4,7 @@
 
 namespace QEL {
 
-/// What the hybrid machines share: the stored form, and texts for debugging.
+/// The common part of the hybrid machines: their stored form, and texts for debugging.
 template <class Self, class State>
 class FsmHybridVariant : public FsmHybridBase {
 public:
@@ -14,8 +14,8 @@ public:
 
     int getOrderN() const override { return State::kWordCount + 1; }
     void write(ObjectOutputStream* out) const override;
-    /// The parse of states that are given as texts: the last words, the grammar state and, where
-    /// there is one, the outer one, which may be "null".
+    /// Parses a path whose states are given as texts. Each has the last words, the grammar's state
+    /// and, where there is one, the outer grammar's state, which may be "null".
     Ref<IRuleParse> getRuleParseDebug(const Array<String>& states,
                                       const Array<String>& words) const;
 
@@ -23,7 +23,7 @@ protected:
     State parseState(const String& text) const;
 };
 
-/// Remembers two words. Grammars may stand inside dictated text.
+/// A hybrid machine that remembers two words. Grammars may stand inside dictated text.
 class FsmHybrid : public FsmHybridVariant<FsmHybrid, FsmHybridState> {
     QEL_OBJECT("com/velmorantigrix/tessaron/lm/FsmHybrid", FsmHybridBase)
 
@@ -31,7 +31,7 @@ public:
     using FsmHybridVariant::FsmHybridVariant;
 };
 
-/// The same with fewer words, and with dictated text inside grammars.
+/// Remembers fewer words, but also allows dictated text inside grammars.
 class FsmHybrid3o : public FsmHybridVariant<FsmHybrid3o, FsmHybridState3o> {
     QEL_OBJECT("com/velmorantigrix/tessaron/lm/FsmHybrid3o", FsmHybridBase)
 
@@ -39,7 +39,7 @@ public:
     using FsmHybridVariant::FsmHybridVariant;
 };
 
-/// Remembers three words.
+/// Like `FsmHybrid`, but remembers three words.
 class FsmHybrid4 : public FsmHybridVariant<FsmHybrid4, FsmHybridState4> {
     QEL_OBJECT("com/velmorantigrix/tessaron/lm/FsmHybrid4", FsmHybridBase)
 
@@ -55,7 +55,7 @@ public:
     using FsmHybridVariant::FsmHybridVariant;
 
     unsigned long long getState(String text) const;
-    /// The text of the state that a text stands for.
+    /// Reads a state from a text and returns it as text again.
     String testState(String text) const;
 };
 

@@ -8,7 +8,8 @@ namespace QEL {
 
 namespace {
 
-/// The first arc whose label is not below the given one, or `VOCABINDEXNULL`.
+/// The label of the first arc whose label is this one or a higher one. `VOCABINDEXNULL` when there
+/// is none.
 template <class Arc>
 unsigned int firstLabelFrom(const Array<Arc>& arcs, unsigned int label) {
     const Arc* found = std::partition_point(
@@ -16,7 +17,7 @@ unsigned int firstLabelFrom(const Array<Arc>& arcs, unsigned int label) {
     return found == arcs.end() ? VOCABINDEXNULL : found->inpLabel;
 }
 
-/// The place of the next arc with the label behind the present one, or -1.
+/// The index of the next arc with this label, or -1.
 template <class Arc>
 int findBehind(const Array<Arc>& arcs, int index, unsigned int label) {
     if (index < 0) return findArc<Arc>(arcs, label);
@@ -57,7 +58,7 @@ template <class State>
 void FsmHybridArcIterator<State>::addOuterSources(unsigned long long outerState) {
     const auto here = fsm_->getOuterGrammarEntryPoint(outerState);
     if (state_.newestWord() == VOCABINDEXNULL) {
-        // In the outer grammar itself. Its own arcs go on, and dictated text may begin.
+        // The state lies in the outer grammar itself: its arcs go on, and dictated text may begin.
         outer_ = here->outerArcs;
         if (here->leadsToLm) {
             lmHistory_ = here->lmEntryState;
@@ -65,7 +66,7 @@ void FsmHybridArcIterator<State>::addOuterSources(unsigned long long outerState)
             sources_ = 0;
         }
     } else if (here->leadsToLm) {
-        // In dictated text, which the grammar may follow.
+        // The state lies in dictated text, behind which the grammar may go on.
         outer_ = fsm_->getOuterGrammarEntryPoint(here->grammarTarget)->outerArcs;
         entryWord_ = here->entryWord;
     }
@@ -85,7 +86,8 @@ int FsmHybridArcIterator<State>::size() const {
 template <class State>
 void FsmHybridArcIterator<State>::compile() {
     if (!has(Lm)) return;
-    // Words may have joined since. Others may hold the old line.
+    // Makes a new line when words have joined the vocabulary. Others may hold the old one, so that
+    // stays.
     const auto size = static_cast<int>(fsm_->lm_->vocab->getSize());
     if (scoreLine_ && scoreLine_->costs.size() >= size) return;
     const Array<unsigned int> history(ArrayRange<unsigned int>{

@@ -13,13 +13,13 @@ public:
 
     Ref<FsmArcIterator> copy() const override { return new FsmHybridArcIterator(*this); }
     int size() const override;
-    /// Computes the costs of the language model at once.
+    /// Computes the language model's costs of all words at once.
     void compile() override;
     bool begin() override { return findFrom(0); }
     bool seekLabel(unsigned int label) override;
     bool nextArc(bool sameLabel) override;
     void minCost(const ArrayRange<unsigned int>& labels, Array<ModelScore>& costs) override;
-    /// The costs of the language model; null for a state without its arcs.
+    /// The language model's costs of all words. Null for a state in which no text can be dictated.
     Ref<ScoreLine> getAllScores(ScoreLine* line) override;
 
 private:
@@ -32,12 +32,12 @@ private:
         return (source == Within ? within_ : outer_)->arcs;
     }
 
-    /// Goes to the first arc whose label is not below the given one.
+    /// Goes to the first arc whose label is this one or a higher one.
     bool findFrom(unsigned int label);
-    /// Goes on behind the present place to the next arc of the label.
+    /// Goes to the next arc with this label.
     bool findNext(unsigned int label);
     bool stepWithinSource(unsigned int label);
-    /// Fills the present arc. False when it is forbidden.
+    /// Fills the fields of the present arc. False when the arc is forbidden.
     bool setArc(unsigned int label);
 
     ModelScore lmCost(unsigned int word);
@@ -46,18 +46,18 @@ private:
 
     Ref<const FsmHybridTemplate<State>> fsm_;
     State state_;
-    State lmHistory_;  // Whose words the language model goes by.
+    State lmHistory_;  // The state whose last words the language model looks at.
     unsigned int sources_ = 0;
     Ref<FsmArrayArcIterator> within_;
     Ref<HybridEntryArcs> entry_;
     Ref<FsmArrayArcIterator> outer_;
-    /// The word before which dictated text ends that an outer arc follows.
+    /// When an outer arc follows dictated text, the text ends as if this word came next.
     unsigned int entryWord_ = VOCABINDEXNULL;
-    /// What it costs to end the embedded grammar here, part of a phrase's weight among it. Arcs
-    /// that leave the grammar bear it.
+    /// The cost of ending the embedded grammar here, which includes a part of the phrase's weight.
+    /// Added to arcs that leave the grammar.
     ModelScore leavingCost_{0};
     Ref<ScoreLine> scoreLine_;
-    // The place of the present arc.
+    // Where the present arc stands: in which source, and at which index.
     Source source_ = None;
     int index_ = -1;
 };

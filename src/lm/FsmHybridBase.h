@@ -6,9 +6,9 @@
 
 namespace QEL {
 
-/// A language model together with rule grammars: grammars inside dictated text, which are entered
-/// through the token "<grammar.rule>" of the model, or dictated text inside a grammar. Without
-/// grammar sets it is a plain N-gram machine. Everything here is done by `impl`.
+/// A language model together with rule grammars. Grammars may stand inside dictated text, which
+/// enters them through the token "<grammar.rule>" of the model, or dictated text may stand inside a
+/// grammar. Without grammars this is a plain N-gram machine. All the work is done by `impl`.
 class FsmHybridBase : public FsmNgram, public DefaultInitialFsm {
     QEL_OBJECT("com/velmorantigrix/tessaron/lm/FsmHybridBase", FsmNgram)
 
@@ -39,48 +39,49 @@ public:
     void setDefaultExitSymbol(unsigned int word) override;
     unsigned int getExitSymbol() const override { return impl->getExitSymbol(); }
 
-    /// The grammars inside dictated text, or null.
+    /// The grammars inside dictated text. Null when there are none.
     virtual Ref<GrammarSet> getGrammarSet() const { return impl->getGrammarSet(); }
-    /// Compiles the set and puts its words into the model's vocabulary. After an exception the
-    /// former set is still there.
+    /// Compiles a set of grammars for use inside dictated text, and adds its words to the model's
+    /// vocabulary. When it throws, the former set stays.
     virtual void setGrammarSet(IGrammarSet* set, bool determinized) {
         impl->setGrammarSet(set, determinized);
     }
-    /// The same for the grammars around dictated text, which not every class supports.
+    /// The same for grammars around dictated text. Not every class supports these.
     virtual void setOuterGrammarSet(IGrammarSet* set) { impl->setOuterGrammarSet(set); }
     virtual Ref<GrammarSet> getOuterGrammarSet() const { return impl->getOuterGrammarSet(); }
-    /// Makes a token of the outer grammars stand for dictated text, which begins as after the words
-    /// of the context and ends as before the word.
+    /// Makes a token of the outer grammars stand for dictated text. The text begins as if the words
+    /// of `context` had come before, and ends as if `word` came next.
     virtual void setGrammarToLmTransition(String token, const Array<String>& context, String word) {
         impl->setGrammarToLmTransition(token, context, word);
     }
     virtual bool isGrammarToLmTransition(String token) const {
         return impl->isGrammarToLmTransition(token);
     }
-    /// Forgets what was numbered for the last utterances.
+    /// Forgets the states that were numbered for former utterances.
     virtual void flushTransientCaches() { impl->flushTransientCaches(); }
     virtual Ref<HybridStateMapper> getHybridStateMapper() const {
         return impl->getHybridStateMapper();
     }
-    /// What each word inside an embedded grammar costs.
+    /// Sets the cost of each word inside an embedded grammar.
     virtual void setWordTransitionCost(ModelScore cost) { impl->setWordTransitionCost(cost); }
-    /// Makes each word inside an embedded grammar cost as much as entering it.
+    /// Has each word inside an embedded grammar cost as much as entering the grammar.
     virtual void useCarryForwardCost(bool on) { impl->useCarryForwardCost(on); }
-    /// Whether the word can be dictated outside the grammars.
+    /// Sets whether the word can be dictated outside the grammars.
     virtual void setLmWordActivation(String word, bool active) {
         impl->setLmWordActivation(word, active);
     }
-    /// What entering the rule costs in place of its token's cost. A null name sets the default.
+    /// Sets the cost of entering a rule, in place of the cost of its token. A null name sets the
+    /// default.
     virtual void setGrammarRuleTransitionCost(String ruleToken, ModelScore cost) {
         impl->setGrammarRuleTransitionCost(ruleToken, cost);
     }
     virtual bool isDeterminized() const { return impl->isDeterminized(); }
-    /// The parse of a path: the first state, and those after each word.
+    /// Parses a path. `states` has the first state, then the one after each word.
     virtual Ref<IRuleParse> getRuleParse(const Array<unsigned long long>& states,
                                          const Array<String>& words) const {
         return impl->getRuleParse(states, words);
     }
-    /// The same once the outer grammar is complete, else null.
+    /// The same, but null unless the outer grammar is complete.
     virtual Ref<IRuleParse> getPartialRuleParse(const Array<unsigned long long>& states,
                                                 const Array<String>& words) const {
         return impl->getPartialRuleParse(states, words);
@@ -88,7 +89,7 @@ public:
     virtual void readPartial(ObjectInputStream* /*in*/, int /*version*/) {}
     virtual void writePartial(ObjectOutputStream* /*out*/) const {}
 
-    // Last, since they take places of their own among the virtual operations.
+    // Declared last, since these take places of their own among the virtual operations.
     bool hasFixedCosts() const override { return impl->hasFixedCosts(); }
     unsigned long long defaultInitial() const override { return impl->defaultInitial(); }
 

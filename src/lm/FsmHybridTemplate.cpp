@@ -17,15 +17,15 @@ namespace QEL {
 
 namespace {
 
-/// Stands for the default cost among the costs of rules.
+/// Marks the default cost among the stored costs of rules.
 constexpr ModelScore kDefaultCostMark = ModelScore::fromRaw(0x4D28F);
 
 constexpr int kStoredContextSize = 3;
 
 IWriter& info() { return *Log::getInfo(); }
 
-/// Whether a machine has so many bits for its states: each chain of calls has its own for all nodes
-/// of the set.
+/// Whether the states of a grammar machine fit into so many bits. It has a state for each node and
+/// each chain of calls.
 bool fits(const GrammarSet& set, int bits) {
     const std::uint64_t limit = 1ULL << (bits - 1);
     const std::uint64_t callN = set.getCompiledRules()->countCallChains();
@@ -167,7 +167,7 @@ void FsmHybridTemplate<State>::addTokens(const GrammarSet& set) {
         const String token = tokens->texts.keyAt(i);
         if (vocab.getIndex(token) != VOCABINDEXNULL) return;
         vocab.put(token);
-        // Only a grammar can say it.
+        // The word is only in grammars, so it can't be dictated.
         setLmWordActivation(token, false);
     });
 }
@@ -195,7 +195,7 @@ Ref<FsmGrammarSetBase> FsmHybridTemplate<State>::makeGrammarFsm(GrammarSet* set,
     Ref<FsmGrammarSetBase> fsm;
     if (determinized) {
         info() << "FsmHybrid uses determinized fsm grammar set\n";
-        // The machine adds the names of its rules, which are no words.
+        // The machine adds the names of its rules to the vocabulary. They are no words.
         const unsigned int size = vocab->getSize();
         fsm = new FsmGrammarSetDet(set, vocab);
         for (unsigned int word = size; word < vocab->getSize(); ++word) {
@@ -212,8 +212,8 @@ Ref<FsmGrammarSetBase> FsmHybridTemplate<State>::makeGrammarFsm(GrammarSet* set,
     return fsm;
 }
 
-/// Its own numbers are small. Those of the machine inside keep all their bits, since 25,000 calls
-/// need more than 32.
+/// Makes a machine whose states have small numbers. The one inside keeps all its bits, since 25,000
+/// calls need more than 32.
 template <class State>
 Ref<FsmGrammarSetBase> FsmHybridTemplate<State>::makeCompactFsm(GrammarSet* set) const {
     return new FsmGrammarSetCompact(
@@ -306,7 +306,7 @@ Ref<OuterGrammarEntryPoint<State>> FsmHybridTemplate<State>::getOuterGrammarEntr
 
     const Ref<EntryPoint> entry(new EntryPoint);
     if (!outerGrammarFsm_) {
-        // The state is from before the outer grammars were removed.
+        // The state was made before the outer grammars were removed.
         entry->outerArcs = new FsmArrayArcIterator;
         return entry;
     }
@@ -319,7 +319,7 @@ Ref<OuterGrammarEntryPoint<State>> FsmHybridTemplate<State>::getOuterGrammarEntr
             if (i == grammarToLmTransitions_.none) {
                 others->arcs.pushBack(arc);
             } else if (arc.cost >= WORSTSCORE) {
-                // Weight 0 forbids dictated text like any word.
+                // The weight 0 forbids dictated text here, as it would forbid a word.
                 continue;
             } else if (entry->leadsToLm) {
                 info() << "FsmHybridTemplate WARNING: more than one LM entry point per outer "
@@ -465,7 +465,8 @@ const Ref<HybridEntryArcs>& FsmHybridTemplate<State>::getEntryArcs() const {
         const auto arcs = getGrammarArcs(starts[rule]);
         if (!arcs) continue;
         for (const FsmCfgArc& arc : arcs->arcs) {
-            // What doesn't fit into a state shows here, not in the middle of an utterance.
+            // Throws now, and not in the middle of an utterance, when something doesn't fit into a
+            // state.
             State state;
             state.words.fill(ruleToken);
             state.grammarState = arc.next;

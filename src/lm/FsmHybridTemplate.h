@@ -20,22 +20,26 @@ struct HybridEntryArc {
     unsigned long long grammarState;
 };
 
-/// All of them, by label, grammar state and rule token. Iterators outlive a change of grammars.
+/// All arcs that enter embedded grammars, sorted by label, grammar state and rule token. An object
+/// of its own, since iterators may need it after the grammars have changed.
 class HybridEntryArcs : public RefObject {
 public:
     Array<HybridEntryArc> arcs;
 };
 
-/// What a state of the outer grammars offers.
+/// Tells how a path can go on from a state of the outer grammars.
 template <class State>
 class OuterGrammarEntryPoint : public RefObject {
 public:
-    bool leadsToLm = false;  ///< Whether dictated text can begin here. If not, only arcs are set.
-    State lmEntryState;      ///< Where the text begins.
-    unsigned long long grammarTarget = FSMSTATENULL;  ///< Where the grammar goes on after it.
-    unsigned int entryWord = VOCABINDEXNULL;          ///< Before which word it ends.
-    unsigned int entryLabel = VOCABINDEXNULL;         ///< The token that stands for it.
-    Ref<FsmArrayArcIterator> outerArcs;               ///< All arcs but those for dictated text.
+    /// Whether dictated text can begin here. If not, only `outerArcs` is set.
+    bool leadsToLm = false;
+    State lmEntryState;  ///< The state in which the text begins.
+    /// The state of the outer grammar after the text.
+    unsigned long long grammarTarget = FSMSTATENULL;
+    unsigned int entryWord = VOCABINDEXNULL;  ///< The text ends as if this word came next.
+    /// The outer grammar's token that stands for the text.
+    unsigned int entryLabel = VOCABINDEXNULL;
+    Ref<FsmArrayArcIterator> outerArcs;  ///< All other arcs of the state.
 };
 
 /// The machine behind each `FsmHybridBase`. Without grammar sets its states are those of a plain
@@ -84,28 +88,28 @@ public:
     void useCarryForwardCost(bool on) override { carryForwardCost_ = on; }
     bool getCarryForwardFlag() const { return carryForwardCost_; }
     void setLmWordActivation(String word, bool active) override;
-    /// Notes the words that have joined the vocabulary as active.
+    /// Marks words that have joined the vocabulary as active.
     void updateVocabSize();
     void setGrammarRuleTransitionCost(String ruleToken, ModelScore cost) override;
-    /// `WORSTSCORE` for a rule without a cost of its own.
+    /// The cost of entering a rule. `WORSTSCORE` when it has none of its own.
     ModelScore getGrammarRuleTransitionCost(unsigned int ruleToken) const;
     bool isDeterminized() const override { return determinized_; }
     /// How many embedded rules can be entered.
     unsigned int getGrammarRulesN() const { return grammarRuleTokens_.getSize(); }
-    /// How many arcs lead into them.
+    /// How many arcs lead into embedded rules.
     unsigned int getEmbeddedGrammarEntryArcN() const {
         return grammarSet_ ? static_cast<unsigned int>(getEntryArcs()->arcs.size()) : 0;
     }
     /// How many words can be dictated.
     unsigned int getLmArcN() const { return getWordTable().producibleCount; }
-    /// The first of them; the size of the vocabulary when there is none.
+    /// The first word that can be dictated. The size of the vocabulary when there is none.
     unsigned int getLmIteratorBegin() const;
     /// What a state of the outer grammars offers.
     Ref<OuterGrammarEntryPoint<State>> getOuterGrammarEntryPoint(
         unsigned long long outerState) const;
-    /// Remembers the lowest cost of entering a grammar, by the words of the state behind.
+    /// Notes a cost of entering a grammar. Remembers the lowest for each state's last words.
     void updateGrammarTransitionCostMatrix(const State& state, ModelScore cost) const;
-    /// What a word inside an embedded grammar costs beside its arc.
+    /// The cost of a word inside an embedded grammar, without that of its arc.
     ModelScore getWithinGrammarWordTransitionCost(const State& state) const;
     Ref<IRuleParse> getRuleParse(const Array<unsigned long long>& states,
                                  const Array<String>& words) const override;
@@ -114,7 +118,7 @@ public:
     void readPartial(ObjectInputStream* in, int version) override;
     void writePartial(ObjectOutputStream* out) const override;
 
-    /// A line for each word with the state after it.
+    /// Writes a line for each word, with the state after it.
     String printStateSequence(const Hypo* hypo) const;
 
     unsigned long long pack(const State& state) const { return state.pack(*stateMapper_); }
@@ -128,20 +132,20 @@ private:
     static constexpr int kWordCount = State::kWordCount;
     static constexpr bool kHasOuterGrammars = State::kBits.outer != 0;
 
-    /// What the words of the vocabulary can do.
+    /// What each word of the vocabulary can be used for.
     struct WordTable {
         enum Flag : unsigned char {
-            IsProducible = 1,  ///< The language model may say it.
-            BeginsRule = 2,    ///< An entry arc has it.
+            IsProducible = 1,  ///< The language model can dictate it.
+            BeginsRule = 2,    ///< An embedded rule can begin with it.
             IsRuleToken = 4,
         };
         bool isValid = false;
         Array<unsigned char> flags;
         unsigned int producibleCount = 0;
     };
-    /// How an outer grammar goes over to dictated text.
+    /// How an outer grammar changes over to dictated text.
     struct Transition {
-        State context;  ///< Only its words count.
+        State context;  ///< Only the words of this state are used.
         unsigned int word;
     };
     bool isHybrid() const { return grammarSet_ || outerGrammarSet_; }
@@ -153,19 +157,19 @@ private:
     Ref<FsmGrammarSetBase> makeGrammarFsm(GrammarSet* set, bool determinized);
     Ref<FsmGrammarSetBase> makeCompactFsm(GrammarSet* set) const;
     void forgetGrammarArcs();
-    /// The words of a text, as many as a state has; null texts and missing words stay absent.
+    /// A state with the last of these words. Null texts and unknown words count as missing.
     State contextOf(const Array<String>& words) const;
 
     const WordTable& getWordTable() const;
     const Ref<HybridEntryArcs>& getEntryArcs() const;
-    /// The arcs of a state of the embedded grammars, null without any.
+    /// The arcs of a state of the embedded grammars. Null when it has none.
     Ref<FsmArrayArcIterator> getGrammarArcs(unsigned long long grammarState) const;
 
     HybridPath pathOf(const Array<unsigned long long>& states, const Array<String>& words) const;
     HybridParse::OuterPiece getOuterPiece(unsigned long long outerState) const;
 
     const Ref<LanguageModel> lm_;
-    Array<bool> lmWordActive_;  // Words behind its end are active.
+    Array<bool> lmWordActive_;  // Words behind the end of the array are active.
     mutable WordTable wordTable_;
 
     Ref<GrammarSet> grammarSet_;
@@ -174,7 +178,8 @@ private:
     bool determinized_ = false;
     bool carryForwardCost_ = false;
     mutable Ref<HybridEntryArcs> entryArcs_;
-    mutable IndexSet<unsigned int, unsigned int> grammarRuleTokens_;  // Filled with the entry arcs.
+    // The tokens of rules that can be entered. Filled together with `entryArcs_`.
+    mutable IndexSet<unsigned int, unsigned int> grammarRuleTokens_;
     ModelScore defaultGrammarTransitionCost_ = WORSTSCORE;
     IndexMap<unsigned int, unsigned int, ModelScore> grammarRuleCosts_;
     mutable IndexMap<unsigned int, unsigned long long, ModelScore> transitionCostMatrix_;

@@ -10,7 +10,7 @@ namespace {
 
 constexpr int kNgramVersion = 1;
 
-/// The number of a word that callers name; the text is what is wrong with an unknown one.
+/// The number of a word. When the vocabulary lacks it, throws with the message `undefined`.
 unsigned int namedWord(const Fsm& fsm, const String& word, const char* undefined) {
     if (word.isNull() || word.length() == 0) return VOCABINDEXNULL;
     const unsigned int index = fsm.getInputVocab()->getIndex(word);
@@ -83,7 +83,8 @@ FsmNgramArcIterator<State>::FsmNgramArcIterator(LanguageModel* lm, unsigned long
 
 template <class State>
 void FsmNgramArcIterator<State>::compile() {
-    // Words may have joined since. Others may hold the old line.
+    // Makes a new line when words have joined the vocabulary. Others may hold the old one, so that
+    // stays.
     if (scoreLine_ && scoreLine_->costs.size() >= size()) return;
     Ref<ScoreLine> line(new ScoreLine);
     const Array<unsigned int> history(

@@ -6,8 +6,8 @@
 
 namespace QEL {
 
-/// The interface through which machines over language models tell their default start. As part of
-/// `FsmNgram` it would move the virtual operations of hybrid ones, which hosts call by their
+/// Gives machines over language models a default start state. An interface of its own: as part of
+/// `FsmNgram`, it would move the virtual operations of hybrid machines, which hosts call by their
 /// places.
 class DefaultInitialFsm : public FixedCostFsm {
 public:
@@ -27,20 +27,22 @@ public:
 
     using Fsm::toString;
 
-    /// Starts after the last words of the history. Where it has none, the default ones stay.
+    /// Sets the start state to that after the last words of the history. Where the history is too
+    /// short, the default words stay.
     virtual void setInitialState(const Array<unsigned int>& history) = 0;
     virtual void resetInitialState() = 0;
     virtual void findLmObjects(const Class* cls, Array<Ref<LanguageModel>>& found,
                                bool stopAtMatch) = 0;
     virtual Ref<LanguageModel> getLm() const = 0;
     virtual int getOrderN() const = 0;
-    /// The word whose cost is that of ending in a state; with `VOCABINDEXNULL` ends cost nothing.
+    /// Sets the word whose cost is that of ending in a state. With `VOCABINDEXNULL`, ending costs
+    /// nothing.
     virtual void setExitSymbol(unsigned int word) { exitSymbol_ = word; }
     virtual void resetExitSymbol() { exitSymbol_ = defaultExitSymbol_; }
     virtual void setDefaultExitSymbol(unsigned int word) { defaultExitSymbol_ = word; }
     virtual unsigned int getExitSymbol() const { return exitSymbol_; }
-    /// The state that `resetInitialState` returns to. What its number means changes when a grammar
-    /// set comes or goes: don't keep it.
+    /// The state to which `resetInitialState` returns. Don't keep it: its number means something
+    /// else once a grammar set comes or goes.
     unsigned long long defaultInitial() const;
 
     // These take words as texts. Null and empty ones stand for no word.
@@ -56,7 +58,8 @@ private:
     unsigned int defaultExitSymbol_;
 };
 
-/// The arcs of a state that remembers so many words: one for each word of the vocabulary.
+/// The arcs of a state that remembers this number of words. There is an arc for each word of the
+/// vocabulary.
 template <class State>
 class FsmNgramArcIterator : public FsmArcIterator {
 public:
@@ -64,7 +67,7 @@ public:
 
     Ref<FsmArcIterator> copy() const override { return new FsmNgramArcIterator(*this); }
     int size() const override { return static_cast<int>(lm_->vocab->getSize()); }
-    /// Computes all costs at once.
+    /// Computes the costs of all words at once.
     void compile() override;
     bool begin() override { return seekLabel(0); }
     bool seekLabel(unsigned int label) override;
@@ -78,7 +81,8 @@ private:
     ModelScore costOf(unsigned int label);
 
     Ref<ScoreLine> scoreLine_;
-    std::array<unsigned int, kWordCount + 1> words_;  // The last one is the word to score.
+    // The words of the state, followed by the one to score.
+    std::array<unsigned int, kWordCount + 1> words_;
     Ref<LanguageModel> lm_;
 };
 
@@ -99,13 +103,13 @@ public:
     Ref<FsmArcIterator> copy() const override { return new FsmTrigramArcIterator(*this); }
 };
 
-/// The arcs of a state of a plain N-gram machine, not begun.
+/// The arcs of a state of a plain N-gram machine. They don't stand on an arc yet.
 Ref<FsmArcIterator> arcsAfter(LanguageModel* lm, const UnigramState& state);
 Ref<FsmArcIterator> arcsAfter(LanguageModel* lm, const BigramState& state);
 Ref<FsmArcIterator> arcsAfter(LanguageModel* lm, const TrigramState& state);
 Ref<FsmArcIterator> arcsAfter(LanguageModel* lm, const FourGramState& state);
 
-/// What the machines that are nothing but N-grams share.
+/// The common part of machines that are nothing but N-grams.
 template <class State>
 class FsmNgramTemplate : public FsmNgram, public DefaultInitialFsm {
 public:
@@ -128,10 +132,10 @@ public:
     unsigned long long defaultInitial() const override { return defaultInitialState_.id(); }
 
 protected:
-    /// Throws with the message when a state needs "<s>" and the vocabulary lacks it.
+    /// Throws with this message when states need "<s>" and the vocabulary lacks it.
     FsmNgramTemplate(LanguageModel* lm, const char* missingStartMessage);
 
-    /// The state of these words. Where one is missing, the default one takes its place.
+    /// Replaces words that are missing in a state by the default ones.
     State withDefaults(State state) const;
     void setInitialWords(const State& state) { initialState_ = withDefaults(state); }
     /// version, model, default exit word

@@ -9,7 +9,7 @@ namespace {
 
 constexpr unsigned long long kNoGrammar = HybridPosition<2>::kNoGrammar;
 
-/// The end of the piece of dictated text that begins with the word.
+/// Where the piece of dictated text ends that begins with this word.
 int findPieceEnd(const HybridPath& path, int first) {
     int end = first + 1;
     while (end < path.words.size() && path.steps[end].newestWord != VOCABINDEXNULL) ++end;
@@ -28,8 +28,9 @@ bool HybridParse::hasArc(unsigned long long from, const String& word, unsigned l
     return false;
 }
 
-// The words of a rule leave the text before them as it was. Where the rule could end, the next word
-// may also begin another one after the same text; then the grammar must lead on.
+// Finds where the words of an embedded rule end. As long as they go on, the dictated words of the
+// state stay the same. But they also do when another rule begins right where this one could end, so
+// then the grammar must have an arc for the next word.
 int HybridParse::findRunEnd(const HybridPath& path, int first, int end) const {
     int next = first + 1;
     for (; next < end; ++next) {

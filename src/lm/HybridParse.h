@@ -6,15 +6,15 @@
 
 namespace QEL {
 
-/// What the state after a word says about where the word came from.
+/// The part of a state that tells where the word before it came from.
 struct HybridStep {
     unsigned int newestWord;  ///< `VOCABINDEXNULL` in an outer grammar.
-    bool hasSameWords;        ///< As the state before.
+    bool hasSameWords;        ///< Whether the state before has the same words.
     unsigned long long grammarState;
     unsigned long long outerGrammarState;
 };
 
-/// The steps of an utterance and its words, one for each.
+/// A path through a hybrid machine: the words of an utterance, and a step for each.
 struct HybridPath {
     Array<HybridStep> steps;
     Array<String> words;
@@ -23,14 +23,14 @@ struct HybridPath {
 /// Finds the parse of a path through a hybrid machine.
 class HybridParse {
 public:
-    /// A piece of dictated text within an outer grammar, seen from there.
+    /// A piece of dictated text inside an outer grammar, as the grammar sees it.
     struct OuterPiece {
-        unsigned long long grammarTarget;  ///< Where the grammar goes on.
-        String token;                      ///< Stands for the text.
+        unsigned long long grammarTarget;  ///< The state in which the grammar goes on.
+        String token;                      ///< The grammar's token that stands for the text.
     };
     using FindPiece = std::function<OuterPiece(unsigned long long outerState)>;
 
-    /// Without a grammar machine all words are dictated.
+    /// Without a grammar machine, all words count as dictated.
     HybridParse(const Vocab* vocab, const FsmGrammarSetBase* grammarFsm,
                 const IndexSet<unsigned int, unsigned int>* ruleTokens)
         : vocab_(vocab), grammarFsm_(grammarFsm), ruleTokens_(ruleTokens) {}
@@ -42,7 +42,7 @@ public:
     /// The parse by the outer grammars, with the parse of each piece of dictated text in its place.
     Ref<IRuleParse> parseOuter(const HybridPath& path, unsigned long long start,
                                const FsmGrammarSetBase& outerFsm, const FindPiece& findPiece) const;
-    /// Where the outer grammars stand after the path.
+    /// The state of the outer grammars at the end of a path.
     static unsigned long long findOuterState(const HybridPath& path, const FindPiece& findPiece);
 
 private:

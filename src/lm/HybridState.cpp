@@ -9,7 +9,7 @@ namespace {
 
 constexpr unsigned long long ones(int bits) { return (1ULL << bits) - 1; }
 
-/// The words of a state with none at all, in the mapper.
+/// Stands in the mapper for a state without any words.
 constexpr unsigned long long kNoWords = ~0ULL;
 
 unsigned long long packWord(unsigned int word, int bits) {
@@ -30,7 +30,8 @@ unsigned int unpackWord(unsigned long long id, int bits) {
     return field == ones(bits) ? VOCABINDEXNULL : static_cast<unsigned int>(field);
 }
 
-/// The highest values of a field are marks: for no grammar and, if need be, for no state.
+/// Packs a grammar's state. The highest values have a special meaning: no grammar and, where that
+/// is possible, no state.
 unsigned long long packGrammar(unsigned long long state, unsigned long long noGrammar, int bits,
                                bool hasNoState) {
     const unsigned long long nullMark = ones(bits) - hasNoState;

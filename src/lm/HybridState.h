@@ -11,10 +11,11 @@ namespace QEL {
 /// them.
 template <int N>
 struct HybridPosition {
-    /// The place in no grammar.
+    /// Stands for no state of a grammar.
     static constexpr unsigned long long kNoGrammar = 0x7FFFFFFF;
 
-    std::array<unsigned int, N> words;  ///< Oldest first; `VOCABINDEXNULL` for none.
+    /// The oldest comes first. `VOCABINDEXNULL` stands for no word.
+    std::array<unsigned int, N> words;
     unsigned long long grammarState = kNoGrammar;
     unsigned long long outerGrammarState = kNoGrammar;
 
@@ -27,24 +28,25 @@ struct HybridPosition {
     bool operator==(const HybridPosition&) const = default;
 };
 
-/// How many bits of a state's number each field has. The words are lowest.
+/// How many bits each part of a state's number has. The words are in the lowest bits.
 struct HybridBits {
     int word;
     int grammar;
     int outer;         ///< 0 for machines without outer grammars.
-    bool hasNoState;   ///< Whether the machine inside may be in no state at all.
-    bool countsWords;  ///< Whether a number of 32 bits stands for all words.
+    bool hasNoState;   ///< Whether the grammar's machine may be in no state at all.
+    bool countsWords;  ///< Whether all words are replaced by a single number of 32 bits.
 };
 
-/// A position that can be a state's number. All ones of a field mean none.
+/// A position that can be packed into a state's number. A part whose bits are all set stands for
+/// nothing.
 template <int N, HybridBits kFieldBits>
 struct HybridState : HybridPosition<N> {
     static constexpr int kWordCount = N;
     static constexpr HybridBits kBits = kFieldBits;
     using NgramState = std::conditional_t<N == 2, TrigramState, FourGramState>;
 
-    /// Throws when something doesn't fit into its field. The mapper is for the words of states that
-    /// have no room for them.
+    /// Throws when something doesn't fit. The mapper has the words of states that have no room for
+    /// them.
     unsigned long long pack(HybridStateMapper& mapper) const;
     static HybridState unpack(unsigned long long id, const HybridStateMapper& mapper);
     String toString(const Vocab* vocab) const;

@@ -5,7 +5,7 @@
 
 namespace QEL {
 
-/// Numbers the histories of a hybrid machine whose states have no room for the words.
+/// Gives numbers to the last words of a hybrid machine, for states that have no room for the words.
 class HybridStateMapper : public IndexSetRef<RefObject, unsigned int, unsigned long long> {};
 
 }  // namespace QEL

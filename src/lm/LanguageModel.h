@@ -28,41 +28,44 @@ public:
     static constexpr ModelScore kZeroCost = ModelScore::fromRaw(6400);
 
     explicit LanguageModel(Vocab* vocab) : vocab(vocab) {}
-    /// Answers null: only the classes below can be read.
+    /// Always returns null: only derived classes can be read.
     static Ref<LanguageModel> readAndConstruct(ObjectInputStream* in, Vocab* vocab,
                                                const Array<Ref<LanguageModel>>& subModels);
 
     String toString() const override = 0;
-    /// Takes a vocabulary that has all words of the present one at the same numbers.
+    /// Replaces the vocabulary. The new one must have all words of the present one under the same
+    /// numbers.
     virtual void replaceVocab(Vocab* newVocab);
     /// The score of words[n] after words[0] to words[n - 1].
     virtual float score(const unsigned int* words, int n) = 0;
-    /// The same, and the length of the N-gram that gave the score.
+    /// The same. Also sets `order` to the length of the N-gram that gave the score.
     virtual float scoreStat(const unsigned int* words, int n, int& order) = 0;
-    /// The cost of each word of the vocabulary after the history.
+    /// Computes the cost of each word of the vocabulary after a history.
     virtual void negScoreLine(const Array<unsigned int>& history, Array<ModelScore>& costs) = 0;
-    /// Parameters have changed, or another pass begins. `orderN` is that of the machine that walks
-    /// the model.
+    /// Called when parameters have changed, or another pass begins. `orderN` is the order of the
+    /// machine that uses the model.
     virtual void resetCache(int /*orderN*/) {}
     virtual void save(IWriter* out) = 0;
-    /// Adds all models of the class, from this one down. With `stopAtMatch` those inside a model
-    /// that was found are left out.
+    /// Adds all models of a class to `found`, among this one and those inside it. With
+    /// `stopAtMatch`, doesn't look inside models that it has found.
     virtual void findLmObjects(const Class* cls, Array<Ref<LanguageModel>>& found,
                                bool stopAtMatch) = 0;
-    /// A model that is stored partially leaves its models out; its reader must be given them.
+    /// Stores the model. With `partial`, leaves out the models inside it, which its reader then has
+    /// to be given.
     virtual void write(ObjectOutputStream* out, bool partial) const = 0;
 
-    /// The sum of the scores that the query asks for.
+    /// The sum of all scores for which the query asks.
     float query(LmWordQuery* query);
     float queryLine(LmWordQuery* /*query*/) { return 0.0f; }
     double perplexity(LmWordQuery* query);
     double perplexity(CountsStream* counts);
 
-    /// The cost of a score: fractions are cut off.
+    /// Turns a score into a cost. Fractions are cut off.
     static constexpr ModelScore toCost(float score) {
         return ModelScore::fromRaw(saturate<int>(score * -256.0f));
     }
-    /// What one model passes on to another for a word that may have come from elsewhere.
+    /// The word, or `VOCABINDEXNULL` for a number that this model's vocabulary doesn't have. Used
+    /// for words that come from another model.
     unsigned int wordOrNull(unsigned int word) const {
         return word < vocab->getSize() ? word : VOCABINDEXNULL;
     }
@@ -70,10 +73,10 @@ public:
     Ref<Vocab> vocab;
 };
 
-/// The vocabulary for a model that is read: the given one, unless it is null or empty. The stored
-/// one then takes its flag over.
+/// The vocabulary for a model that is being read: the given one, or the stored one if that is null
+/// or empty. Then the stored one takes over the flag of the given one.
 Vocab* chooseVocab(Vocab* stored, Vocab* given);
-/// Reads the vocabulary that is stored with a model, and chooses.
+/// Reads the vocabulary that is stored with a model. Returns what `chooseVocab` chooses.
 Ref<Vocab> readVocabOfModel(ObjectInputStream* in, Vocab* given);
 
 }  // namespace QEL

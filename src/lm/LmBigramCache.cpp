@@ -12,9 +12,9 @@ namespace QEL {
 
 namespace {
 
-constexpr unsigned int kMaxPairs = 65535;  // What the counters hold.
+constexpr unsigned int kMaxPairs = 65535;  // The highest number that the counters can hold.
 constexpr double kLn10 = 2.302585092994046;
-/// Costs that have a place in the memo, up to 32.0.
+/// The memo has a place for each cost below 32.0.
 constexpr int kMemoSize = 8192;
 constexpr int kNoCost = -1;
 
@@ -248,7 +248,7 @@ float LmBigramCache::score(const unsigned int* words, int n) {
 float LmBigramCache::scoreStat(const unsigned int* words, int n, int& order) {
     const float score = lm_->scoreStat(words, n, order);
     if (getTotal() == 0) return score;
-    // The cache knows pairs.
+    // The cache judges by pairs, so the order is 2 at least.
     if (n > 0) order = std::max(order, 2);
     return mixedScore(words, n, score);
 }

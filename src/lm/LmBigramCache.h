@@ -5,7 +5,7 @@
 
 namespace QEL {
 
-/// Two words that followed each other.
+/// A pair of words that have followed each other.
 struct Bigram {
     unsigned int first;
     unsigned int second;
@@ -14,14 +14,15 @@ struct Bigram {
     std::uint32_t hashCode() const { return first ^ second << 16; }
 };
 
-/// Expects the words and pairs of words that were said lately more than the model below does.
+/// Gives words and pairs of words that were said lately a higher probability than the model below
+/// does.
 class LmBigramCache : public LanguageModel {
     QEL_OBJECT("com/velmorantigrix/tessaron/lm/LmBigramCache", LanguageModel)
 
 public:
-    /// Remembers n pairs, 65535 at most, and gives them the share `lambda` once it is full. Within
-    /// that share `a1` is the part of single words. Words below `commonCutoff` are so frequent that
-    /// the model below knows them best.
+    /// Remembers `n` pairs, at most 65535. A full cache has the share `lambda` in the probability,
+    /// of which the part `a1` goes to single words. Words with a number below `commonCutoff` are so
+    /// frequent that only the model below judges them.
     LmBigramCache(LanguageModel* lm, unsigned int n, float a1, float lambda,
                   unsigned int commonCutoff);
     static Ref<LanguageModel> readAndConstruct(ObjectInputStream* in, Vocab* vocab,
@@ -31,10 +32,11 @@ public:
     /// Forgets all pairs.
     void reset();
     void addWordPair(unsigned int first, unsigned int second);
-    /// Adds the pairs of a text, which begins a sentence or goes on with one.
+    /// Adds the pairs of words in a text. `sentenceStart` tells whether the text begins a sentence.
     void addContext(const Array<unsigned int>& words, bool sentenceStart);
     void addContext(const Array<String>& words, bool sentenceStart);
-    // The pairs, oldest first, one word after the other. Setting them forgets none.
+    // The words of all pairs one after the other, the oldest pair first. Setting them adds pairs
+    // and forgets none.
     void setCacheContent(const Array<String>& words);
     Array<String> getCacheContent() const;
 
@@ -44,7 +46,7 @@ public:
     float scoreStat(const unsigned int* words, int n, int& order) override;
     void negScoreLine(const Array<unsigned int>& history, Array<ModelScore>& costs) override;
     void resetCache(int orderN) override { lm_->resetCache(orderN); }
-    /// Writes the pairs for the eyes of people.
+    /// Writes the pairs as text, for debugging.
     void save(IWriter* out) override;
     void findLmObjects(const Class* cls, Array<Ref<LanguageModel>>& found,
                        bool stopAtMatch) override;
@@ -59,17 +61,19 @@ private:
     unsigned int getTotal() const { return full_ ? n_ : nextSlot_; }
     void updateIfGrown();
     void evictOldest();
-    /// The word, or "<UNK>" for one without number; throws without that.
+    /// The word, or "<UNK>" for one that the model has no number for. Throws when there is no
+    /// "<UNK>".
     unsigned int wordOrUnk(unsigned int word, const char* message) const;
 
     float weight() const;
-    /// The cache's probability of a word that isn't common.
+    /// The probability that the cache gives to a word, which must not be a common one.
     float uncommonProbability(unsigned int word) const;
     float cacheProbability(const unsigned int* words, int n);
     float mixedScore(const unsigned int* words, int n, float score);
     void mixExactly(unsigned int history, Array<ModelScore>& costs);
     void mixFast(unsigned int history, Array<ModelScore>& costs);
-    /// What pairs give to the words that followed the history word, by `followers_`.
+    /// The part of a word's probability that comes from pairs. `count` is how often the word has
+    /// followed `history`.
     float pairPart(unsigned int history, unsigned int count) const {
         return (1 - a1_) * static_cast<float>(count) / static_cast<float>(historyCounts_[history]);
     }
@@ -80,7 +84,7 @@ private:
     unsigned int nextSlot_ = 0;
     float a1_;
     float lambda_;
-    bool full_ = false;  // The oldest pair is then at `nextSlot_`.
+    bool full_ = false;  // Whether all slots are in use. Then the oldest pair is at `nextSlot_`.
     unsigned int commonCutoff_;
     unsigned int commonTokens_ = 0;
     float uncommonMass_ = 1.0f;
@@ -89,8 +93,9 @@ private:
     Array<unsigned int> firstWords_;
     Array<unsigned int> secondWords_;
     IndexMap<unsigned int, Bigram, unsigned short> pairCounts_;
-    Array<unsigned short> followers_;  // By word; all 0 between calls.
-    // New costs of words that weren't said lately, by their old ones. They hang on the weight.
+    // How often each word has followed the history word. All 0 between calls.
+    Array<unsigned short> followers_;
+    // For words that weren't said lately, the new cost for each old one. Valid for a single weight.
     Array<int> costMemo_;
     float memoWeight_ = 0.0f;
 };

@@ -11,16 +11,16 @@ namespace QEL {
 
 namespace {
 
-/// Precedes the number of entries. Older files lack it, and what stands behind the entries.
+/// Stands before the number of entries. Older files lack it, and also what follows the entries.
 constexpr int kFormatMarker = -1;
-/// The share of a word that was given to "<UNK>" for want of a class. `unkClassLprob_` is used in
-/// its place.
+/// The share of a word that has no class and was given to "<UNK>". Means that `unkClassLprob_`
+/// counts.
 constexpr float kNoShare = 99999.0f;
 constexpr ModelScore kNoShareRaw = ModelScore(kNoShare);
 constexpr ModelScore kDefaultUnkClassLprob = ModelScore::fromRaw(-133);
 
 ModelScore toLprob(float x) {
-    constexpr float kLowest = -(1 << 20);  // Costs must not wrap.
+    constexpr float kLowest = -(1 << 20);  // A limit for logarithms, so that costs don't wrap.
     return ModelScore(std::isnan(x) ? LanguageModel::kZeroScore : std::max(x, kLowest));
 }
 
@@ -99,7 +99,7 @@ void LmClassMap::moveWord(unsigned int word, unsigned int classIndex, ModelScore
         unsigned int* end = std::remove(former->words.begin(), former->words.end(), word);
         const bool wasListed = end != former->words.end();
         former->words.removeElements(end, former->words.end());
-        // `reset` takes the words of a class out before it moves them.
+        // Also counts when `reset` has taken the word out of its class before.
         if ((wasListed || formerClass != VOCABINDEXNULL) && nonTrivialCount_ > 0) {
             --nonTrivialCount_;
         }
@@ -138,7 +138,7 @@ void LmClassMap::rebuildMembers() {
     memberIndexActive_ = true;
     for (unsigned int word = 0; word < static_cast<unsigned int>(wordClass_.size()); ++word) {
         if (isTrivial(word)) continue;
-        // Counts classes here.
+        // While the members are collected, this counts classes.
         if (!findMembers(wordClass_[word]) && ++nonTrivialCount_ > vocab->getSize() / 100) {
             forgetMembers();
             return;
@@ -260,7 +260,7 @@ void LmClassMap::save(IWriter* out) {
 }
 
 void LmClassMap::load(IReader* in) {
-    // Six decimals may fall short of the share that was written.
+    // The text has six decimals, so a share may come back a little too low.
     constexpr float kLostByText = 1e-6f;
     updateIfGrown();
     detail::readTextSection(

@@ -12,7 +12,7 @@ class LmClassMap : public LanguageModel {
     QEL_OBJECT("com/velmorantigrix/tessaron/lm/LmClassMap", LanguageModel)
 
 public:
-    /// Throws when a word has no class.
+    /// Throws when there is a word without a class.
     LmClassMap(Vocab* vocab, LanguageModel* lm) : LmClassMap(vocab, lm, MissingClass::Refused) {}
     static Ref<LanguageModel> readAndConstruct(ObjectInputStream* in, Vocab* vocab,
                                                const Array<Ref<LanguageModel>>& subModels);
@@ -24,32 +24,32 @@ public:
     float scoreStat(const unsigned int* words, int n, int& order) override;
     void negScoreLine(const Array<unsigned int>& history, Array<ModelScore>& costs) override;
     void resetCache(int orderN) override { lm_->resetCache(orderN); }
-    /// Writes the words that were moved, as text.
+    /// Writes the words that were moved to another class, as text.
     void save(IWriter* out) override;
-    /// Reads such a text. What stands before an error stays in force.
+    /// Reads a text that `save` has written. Lines before an error stay in force.
     void load(IReader* in);
     void findLmObjects(const Class* cls, Array<Ref<LanguageModel>>& found,
                        bool stopAtMatch) override;
     void read(ObjectInputStream* in);
     void write(ObjectOutputStream* out, bool partial) const override;
 
-    /// Takes all words back to where they belong at first.
+    /// Moves all words back to their first classes.
     void reset() { reset(MissingClass::Refused); }
-    /// The same for the words of one class.
+    /// The same for the words of a single class.
     void reset(const String& className);
-    /// Moves a word to a class. `lprob` is the logarithm of its share. An extendable vocabulary
-    /// gets words that it lacks.
+    /// Moves a word to a class. `lprob` is the logarithm of its share there. Words that are new are
+    /// added if the vocabulary can grow.
     void setMap(const String& word, const String& className, float lprob);
-    /// The same by numbers. The class `VOCABINDEXNULL` stands for "<UNK>".
+    /// The same with numbers. `VOCABINDEXNULL` as the class stands for "<UNK>".
     void setClass(unsigned int word, unsigned int classIndex, float lprob);
     void updateVocabSize();
 
 private:
     static constexpr const char* kName = "LmClassMap";
 
-    /// What becomes of a word that the model below doesn't know in any way.
+    /// What to do with a word for which the model below has neither a class nor "<UNK>".
     enum class MissingClass { Refused, Unknown };
-    /// The words of a class that stand elsewhere or have a share.
+    /// The members of a class that were moved there or have a share.
     struct LmClassMapMembers {
         unsigned int classIndex;
         Array<unsigned int> words;
@@ -84,13 +84,15 @@ private:
     }
 
     unsigned int unkClass_ = VOCABINDEXNULL;
-    Array<unsigned int> wordClass_;  // `VOCABINDEXNULL` for words that are entirely unknown.
+    // The class of each word. `VOCABINDEXNULL` for a word that is entirely unknown.
+    Array<unsigned int> wordClass_;
     Array<ModelScore> inClassLprob_;
     Ref<LanguageModel> lm_;
     ModelScore unkClassLprob_;
     Array<unsigned int> classHistory_;
     Array<ModelScore> classCosts_;
-    // All words that aren't trivial, by class, unless there are too many.
+    // The members of all classes, but for words that are alone in their first class. Only kept
+    // while there are few.
     unsigned int nonTrivialCount_ = 0;
     bool memberIndexActive_ = true;
     Array<LmClassMapMembers> members_;

@@ -12,7 +12,8 @@ namespace {
 
 constexpr double kRoughLn10 = 2.302585;
 constexpr int kTableSize = 512;
-constexpr float kTableScale = 134.0314178466797f;  // Entries for a power of ten.
+// How many entries the table has for a factor of ten.
+constexpr float kTableScale = 134.0314178466797f;
 
 /// 256 * log10(1 + 10^x) for x from -2 to 1.81.
 const std::array<int, kTableSize>& logAddTable() {
@@ -79,7 +80,8 @@ void LmInterpol::setMapping(unsigned int word) {
 void LmInterpol::updateVocabSize() {
     wordLambdas.resize_(static_cast<int>(vocab->getSize()), kNoLambda);
     if (!lm2) return;
-    // Words that have joined may be unknown to both models; that is no reason to stop decoding.
+    // Words that have joined the vocabulary may be unknown to both models. That is no reason to
+    // stop decoding.
     while (mapping_.size() < wordLambdas.size()) {
         const unsigned int index =
             lm2->vocab->getIndex(vocab->getWord(static_cast<unsigned int>(mapping_.size())));
@@ -254,7 +256,7 @@ float LmInterpol::adaptLambda(const unsigned int* words, int from, int to, int p
                              : probabilityOf(lm2->score(mappedHistory_.data(), i));
         const float share1 = lambda * p1;
         const float sum = share1 + (1 - lambda) * p2;
-        // A word that neither model expects says nothing.
+        // A word that has the probability 0 in both models says nothing about the weight.
         shares += sum == 0 ? lambda : share1 / sum;
     }
     setDefaultLambda((shares + lambda * static_cast<float>(priorCount)) /

@@ -5,17 +5,18 @@
 
 namespace QEL {
 
-/// Mixes two models: a main one, whose vocabulary it uses, and another one with words of its own,
-/// mostly those of a user.
+/// Mixes two models. The main one gives the vocabulary; the second one has words of its own and
+/// mostly is that of a speaker.
 class LmInterpol : public LanguageModel {
     QEL_OBJECT("com/velmorantigrix/tessaron/lm/LmInterpol", LanguageModel)
 
 public:
-    /// Stands among the weights of words for those without a weight of their own.
+    /// Marks words without a weight of their own.
     static constexpr float kNoLambda = 99999.0f;
 
-    /// `lambda` is the share of the main model. `lm2` may be null; otherwise it must have all words
-    /// of the main one, or "<UNK>". With `logInt` the logarithms are mixed, not the probabilities.
+    /// `lambda` is the share of the main model. `lm2` may be null; else it must know all words of
+    /// the main model, or have "<UNK>". With `logInt`, logarithms are mixed in place of
+    /// probabilities.
     LmInterpol(LanguageModel* lm1, LanguageModel* lm2, float lambda, bool logInt)
         : LmInterpol(lm1, lm2, lambda, logInt, MissingWords::Refused) {}
     static Ref<LanguageModel> readAndConstruct(ObjectInputStream* in, Vocab* vocab,
@@ -28,7 +29,7 @@ public:
     float scoreStat(const unsigned int* words, int n, int& order) override;
     void negScoreLine(const Array<unsigned int>& history, Array<ModelScore>& costs) override;
     void resetCache(int orderN) override;
-    /// Writes the weights of words as text.
+    /// Writes the weights of single words as text.
     void save(IWriter* out) override;
     void load(IReader* in);
     void findLmObjects(const Class* cls, Array<Ref<LanguageModel>>& found,
@@ -36,37 +37,37 @@ public:
     void read(ObjectInputStream* in);
     void write(ObjectOutputStream* out, bool partial) const override;
 
-    /// Not-a-number changes nothing.
+    /// Sets the share of the main model. Not-a-number changes nothing.
     void setDefaultLambda(float value);
-    /// Null leaves the main model alone. Throws, and changes nothing, when the model lacks words or
-    /// contains this one.
+    /// Sets the second model. With null, only the main one is used. When the model lacks words or
+    /// contains this one, throws and changes nothing.
     void setLm2(LanguageModel* lm);
-    /// Looks up a word of the second model, or all of them with `VOCABINDEXNULL`.
+    /// Finds a word in the second model, or with `VOCABINDEXNULL` all words.
     void setMapping(unsigned int word);
     void updateVocabSize();
-    /// Moves the weight to where the words `from` to `to` - 1 want it. The old one counts as much
-    /// as `priorCount` words. Returns the new one.
+    /// Moves the weight toward the value that suits the words from index `from` up to before `to`.
+    /// The old weight counts as much as `priorCount` words. Returns the new one.
     float adaptLambda(const unsigned int* words, int from, int to, int priorCount);
     float adaptLambda(const Array<unsigned int>& words, int from, int to, int priorCount) {
         return adaptLambda(words.data(), from, to, priorCount);
     }
     using LanguageModel::perplexity;
-    /// Throws.
+    /// Always throws.
     double perplexity(CountsStream* counts, const Array<float>& lambdas);
 
-    /// The share of the main model. To be set by `setDefaultLambda`.
+    /// The share of the main model. Use `setDefaultLambda` to change it.
     float lambda = 1.0f;
     Ref<LanguageModel> lm2;
-    /// The shares after single words, or `kNoLambda`.
+    /// The main model's share after each word, or `kNoLambda`.
     Array<float> wordLambdas;
 
 private:
     static constexpr int kVersion = 3;
     static constexpr const char* kName = "LmInterpol";
 
-    /// What becomes of words that the second model doesn't know in any way.
+    /// What to do with words for which the second model has neither a number nor "<UNK>".
     enum class MissingWords { Refused, Unknown };
-    /// 256 * log10 of a share, and of the other one divided by it.
+    /// 256 * log10 of a share, and of the ratio between the other share and it.
     struct Logs {
         int lambda;
         int ratio;
@@ -97,21 +98,25 @@ private:
 
     Ref<LanguageModel> lm1_;
     unsigned int lm2UnkIndex_ = VOCABINDEXNULL;
-    Array<unsigned int> mapping_;  // By words of this model; filled while there is a second one.
-    Logs logs_{0, 0};              // Of `lambda`, when both models have a share.
+    // The number that each word of this model has in the second one. Only filled while there is a
+    // second model.
+    Array<unsigned int> mapping_;
+    // The logarithms for `lambda`. Only valid when both models have a share.
+    Logs logs_{0, 0};
     bool logInt_;
     Array<unsigned int> mappedHistory_;
     Array<ModelScore> costs2_;
 };
 
-/// Puts the second model and the weights of an interpolation back at its end, so that it can be
-/// stored without them. Until then it must not be asked for scores.
+/// Takes the second model and the weights out of an interpolation, so that it can be stored without
+/// them. Puts them back in its destructor. Ask the model for no scores in between.
 class LmInterpolRestorer {
 public:
     explicit LmInterpolRestorer(LmInterpol* lm)
         : lm_(lm), lm2_(lm->lm2), lambda_(lm->lambda), wordLambdas_(lm->wordLambdas) {}
     ~LmInterpolRestorer() {
-        // It still knows the model's words. `setLm2` may refuse those that have joined since.
+        // Set directly: the model still knows the same words, but `setLm2` may refuse it because of
+        // words that have joined since.
         lm_->lm2 = lm2_;
         lm_->setDefaultLambda(lambda_);
         lm_->wordLambdas = wordLambdas_;

@@ -64,7 +64,7 @@ void LmMultiwordMap::expand(const unsigned int* words, int n) {
 
 float LmMultiwordMap::compensationFor(int wordCount) const {
     const float compensation = static_cast<float>(wordCount - 1) * lmPenalty / lmWeight;
-    // There is none without a weight.
+    // With the weight 0 there is nothing to compensate.
     return std::isfinite(compensation) ? compensation : 0.0f;
 }
 
@@ -162,7 +162,8 @@ void LmMultiwordMap::write(ObjectOutputStream* out, bool partial) const {
     for (int word = 0; word < maps_.size(); ++word) {
         const String text = vocab->getWord(static_cast<unsigned int>(word));
         const Array<unsigned int>& sequence = maps_[word];
-        // A word that the model below lacks may be older than its "<UNK>".
+        // Left out, since they stand for themselves. A word that the model below lacks may have
+        // been added before the model had "<UNK>".
         if (sequence.size() == 1 && (sequence[0] == unk || sequence[0] == VOCABINDEXNULL ||
                                      below.getWord(sequence[0]) == text)) {
             continue;

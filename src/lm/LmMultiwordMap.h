@@ -4,8 +4,8 @@
 
 namespace QEL {
 
-/// Lets words of its vocabulary stand for several words of the model below, like "new york" for
-/// "new" and "york". All others stand for the same word there.
+/// Lets single words stand for several words of the model below, like "new york" for "new" and
+/// "york". All other words stand for themselves.
 class LmMultiwordMap : public LanguageModel {
     QEL_OBJECT("com/velmorantigrix/tessaron/lm/LmMultiwordMap", LanguageModel)
 
@@ -19,9 +19,9 @@ public:
     float score(const unsigned int* words, int n) override;
     float scoreStat(const unsigned int* words, int n, int& order) override;
     void negScoreLine(const Array<unsigned int>& history, Array<ModelScore>& costs) override;
-    /// Empties the cache before the model below, or sees whether it needs one.
+    /// Empties the cache of the model below. Also decides whether there has to be one.
     void resetCache(int orderN) override;
-    /// Throws.
+    /// Always throws.
     void save(IWriter* out) override;
     void findLmObjects(const Class* cls, Array<Ref<LanguageModel>>& found,
                        bool stopAtMatch) override;
@@ -31,13 +31,14 @@ public:
     /// Makes all words stand for themselves.
     void init();
     void updateVocabSize();
-    /// Makes a word stand for others of the model below. An empty sequence changes nothing.
+    /// Makes a word stand for a sequence of words of the model below. An empty sequence changes
+    /// nothing.
     void setMap(unsigned int word, const Array<unsigned int>& sequence);
-    /// Puts a cache before the model below when there are many words that stand for several.
+    /// Puts a cache before the model below, if many words stand for several.
     void addScoreCache(int orderN);
 
-    // What the decoder multiplies scores by and adds for each word. A word that stands for several
-    // is spared the penalties of all but the first.
+    // The weight by which the decoder multiplies scores, and the penalty that it adds for each word.
+    // A word that stands for several only pays a single penalty.
     float lmWeight;
     float lmPenalty;
 
@@ -47,14 +48,14 @@ private:
     void updateIfGrown() {
         if (static_cast<unsigned int>(maps_.size()) != vocab->getSize()) updateVocabSize();
     }
-    /// Puts what the words stand for into `expansion_`.
+    /// Writes the words for which these stand into `expansion_`.
     void expand(const unsigned int* words, int n);
     void append(unsigned int word);
     float compensationFor(int wordCount) const;
     template <class ScoreBy>
     float scoreSequence(const unsigned int* words, int n, ScoreBy scoreBy);
 
-    Array<Array<unsigned int>> maps_;  // Never empty ones.
+    Array<Array<unsigned int>> maps_;  // For each word the words for which it stands, at least one.
     Ref<LanguageModel> lm_;
     Array<unsigned int> expansion_;
     Array<ModelScore> lmCosts_;

@@ -15,15 +15,15 @@ class LmNgram8Linear : public NgramTree<LinearScores> {
     QEL_OBJECT("com/velmorantigrix/tessaron/lm/LmNgram8Linear", LanguageModel)
 
 public:
-    /// An empty model.
+    /// Makes an empty model.
     explicit LmNgram8Linear(Vocab* vocab) : NgramTree(vocab) {}
-    /// Throws: this edition can't convert models.
+    /// Always throws: this edition can't convert models.
     explicit LmNgram8Linear(LmNgram16* other);
     static Ref<LanguageModel> readAndConstruct(ObjectInputStream* in, Vocab* vocab,
                                                const Array<Ref<LanguageModel>>& subModels);
     static void registerClassForDeserialization() { registerReader<LmNgram8Linear>(); }
 
-    /// What the highest code stands for.
+    /// The value of the highest code.
     ModelScore getScale() const { return scores_.getScale(); }
     void setScale(ModelScore scale) { scores_.setScale(scale); }
 

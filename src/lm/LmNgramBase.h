@@ -12,17 +12,18 @@ using LmNgramBaseNodes = NgramNodes<TableScores<T>>;
 template <class T>
 using LmNgramBaseLeaves = NgramLeaves<TableScores<T>>;
 
-/// An N-gram model whose layers have tables of their scores; with T = float they hold the scores
-/// themselves. This edition reads and writes such models, it can't make or convert them.
+/// An N-gram model in which each layer has a table of its scores. With T = float, the layers hold
+/// the scores themselves. This edition can read and write such models, but not make or convert
+/// them.
 template <class T>
 class LmNgramBase : public NgramTree<TableScores<T>> {
 public:
-    /// The score of probability zero.
+    /// The score for the probability 0.
     static float getZeroLprob() { return LanguageModel::kZeroScore; }
     int getN() const { return this->orderN; }
     /// The number of N-grams of a length.
     int getNgramN(int k) const;
-    // Logarithms of single words.
+    // The logarithm of a single word's probability.
     ModelScore getUnigramProb(unsigned int word) const {
         return -this->unigrams.unigramCosts[word];
     }
@@ -36,9 +37,9 @@ public:
         this->unigrams.unigramBackoffs[word] = value;
     }
 
-    /// Makes the layers, with room for so many N-grams of each length.
+    /// Makes the layers, with room for counts[k] N-grams of each length.
     void ensureCapacity(int orderN, const Array<int>& counts);
-    /// Gives back what the layers don't need.
+    /// Frees memory that the layers don't need.
     void minimize();
 
     void findLmObjects(const Class* cls, Array<Ref<LanguageModel>>& found,
@@ -48,7 +49,7 @@ public:
     void read(ObjectInputStream* in, Vocab* given);
     void write(ObjectOutputStream* out, bool partial) const override;
 
-    // Throw, since this edition lacks them.
+    // These always throw, since this edition lacks them.
     [[noreturn]] void save(IWriter* out) override;
     [[noreturn]] void load(IReader* in);
     [[noreturn]] void readUnigrams(IReader* in, int n, SyntaxTable* syntax);
@@ -63,7 +64,7 @@ public:
 
 protected:
     explicit LmNgramBase(Vocab* vocab, int orderN = 0);
-    // Throw as well.
+    // These always throw, too.
     [[noreturn]] explicit LmNgramBase(IReader* in);
     [[noreturn]] LmNgramBase(LmNgramBase& other, Vocab* vocab);
     [[noreturn]] LmNgramBase(LmNgramBase& other, Vocab* vocab, const Array<Array<bool>>& kept,
@@ -129,7 +130,7 @@ public:
     static void registerClassForDeserialization() { registerReader<LmNgram8>(); }
 
     String toString() const override { return toElement("LmNgram8"); }
-    /// Throws.
+    /// Always throws.
     [[noreturn]] void clusterScores(int n, const Array<float>& scores, const Array<int>& counts,
                                     Array<float>& table, Array<int>& codes);
 };

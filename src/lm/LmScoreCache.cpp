@@ -46,7 +46,8 @@ float LmScoreCache::score(const unsigned int* words, int n) {
     for (int i = 0; i < wordCount; ++i) key = key << 16 | first[i];
     Slot& slot = slots_[static_cast<std::ptrdiff_t>(key % static_cast<unsigned int>(cacheSize_))];
     if (slot.wordCount != wordCount || !std::equal(first, first + wordCount, slot.words.begin())) {
-        // Only the words of the key, so that the answer doesn't depend on who asked first.
+        // Asks with the words of the key only: with more words, the answer would depend on who has
+        // asked first.
         slot.score = lm_->score(first, wordCount - 1);
         std::copy(first, first + wordCount, slot.words.begin());
         slot.wordCount = wordCount;
@@ -83,7 +84,7 @@ Ref<LanguageModel> LmScoreCache::readAndConstruct(ObjectInputStream* in, Vocab* 
     in->readInt();
     const Ref<LanguageModel> lm = detail::readWrappedModel(kName, in, vocab, subModels);
     const int orderN = in->readInt();
-    // The size changes no answer, so a damaged one need not take all memory.
+    // Limited, so that a damaged size can't take all memory. The size changes no score.
     const int cacheSize = std::min(in->readInt(), kMaxStoredSize);
     return new LmScoreCache(lm.get(), cacheSize, orderN);
 }

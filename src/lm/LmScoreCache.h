@@ -12,7 +12,7 @@ class LmScoreCache : public LanguageModel {
 
 public:
     static constexpr int kMaxCacheSize = 16777199;
-    /// Words that tell scores apart. Models of higher orders aren't cached.
+    /// The most words by which scores are remembered. Models of a higher order aren't cached.
     static constexpr int kMaxOrder = 4;
 
     LmScoreCache(LanguageModel* lm, int cacheSize, int orderN);
@@ -21,7 +21,7 @@ public:
     static void registerClassForDeserialization() { registerReader<LmScoreCache>(); }
 
     Ref<LanguageModel> getLm() const { return lm_; }
-    /// Forgets all scores. Returns the size, which may be somewhat larger than was asked for.
+    /// Forgets all scores. Returns the new size, which may be a little larger than was asked for.
     int setCacheSize(int size);
 
     String toString() const override;
@@ -33,7 +33,7 @@ public:
     void negScoreLine(const Array<unsigned int>& history, Array<ModelScore>& costs) override {
         lm_->negScoreLine(history, costs);
     }
-    /// Forgets all scores. The model behind keeps its own.
+    /// Forgets all scores. The model behind keeps those that it remembers itself.
     void resetCache(int orderN) override;
     void save(IWriter*) override {}
     void findLmObjects(const Class* cls, Array<Ref<LanguageModel>>& found,

@@ -6,7 +6,7 @@
 
 namespace QEL {
 
-/// Words whose probability is asked for, and what scoring them showed.
+/// Asks for the probability of words. Also has what was found out while they were scored.
 class LmWordQuery : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/lm/LmWordQuery", RefObject)
 
@@ -15,20 +15,20 @@ public:
     void appendWord(const String& word);
     /// Replaces a word, or appends one right behind the last.
     void setWord(int i, const String& word);
-    /// How many positions an N-gram of this length has scored.
+    /// How many words were scored by an N-gram of this length.
     int getHitStat(int order) const;
     void incrHit(int order);
     void resetStatistics();
 
-    /// 0: words that the model lacks are scored as "<UNK>". 1: such positions are skipped. 2: also
-    /// those whose N-gram contains "<UNK>".
+    /// 0: words that the model lacks are scored as "<UNK>". 1: they are skipped. 2: also skips
+    /// words whose N-gram contains "<UNK>".
     int unkHandling = 0;
     Array<String> words;
     int firstIndex = 0;  ///< Words before it are ignored.
     int endIndex = 0;
-    int scoreFrom = 0;  ///< Words before it are history only.
+    int scoreFrom = 0;  ///< Words before this index are only used as history.
     int scoredN = 0;
-    Array<int> hitStats;  ///< By order.
+    Array<int> hitStats;  ///< For each length of N-grams, how many words they have scored.
     int unkN = 0;
     int skippedN = 0;
 };

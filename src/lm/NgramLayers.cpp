@@ -14,8 +14,8 @@ void report(const RefObject* owner, MemoryReport* report, const Array<T>& array)
     report->increment(owner, array.capacity() * static_cast<int>(sizeof(T)), 1);
 }
 
-/// The first of n sorted numbers that is not below x. No branch hangs on the numbers, which the
-/// processor could not foretell.
+/// The first of n sorted numbers that is not below x. Written without branches that depend on the
+/// numbers: the processor couldn't foretell them.
 const unsigned short* lowerBound(const unsigned short* first, int n, unsigned short x) {
     while (n > 0) {
         const int half = (n + 1) / 2;
@@ -52,7 +52,7 @@ void LmNgramBaseUnigrams::reportMemoryLocal(const RefObject* owner, MemoryReport
 void LinearScores::setScale(ModelScore scale) {
     scale_ = scale;
     for (int code = -128; code < 128; ++code) {
-        // Toward zero.
+        // Rounds toward 0.
         values_[code & 0xFF] = static_cast<int>(std::int64_t{code} * scale.raw() / 128);
     }
 }
@@ -83,7 +83,7 @@ void NgramLeaves<Scores>::ensureCapacity(int n) {
 template <class Scores>
 int NgramLeaves<Scores>::find(int first, int last, unsigned int word) const {
     if (Scores::kHasWordMap && word >= kWordInMap) {
-        // These stand last among their siblings.
+        // Words whose numbers don't fit into 16 bits come last among the children of an entry.
         const int end = last;
         while (first < last) {
             const int middle = first + (last - first) / 2;
@@ -124,7 +124,8 @@ void NgramNodes<Scores>::setKgramIndices(const Array<int>& childCounts) {
     if (childCounts.size() != n) {
         QEL_THROW(IllegalArgumentException, "Size of kgramN doesn't match size of node-layer.");
     }
-    // The largest blocks of which there are two at least, and whose children can be numbered.
+    // Finds the largest size for blocks with which there are at least two, and the children of each
+    // can be numbered.
     const auto fits = [&](int shift) {
         std::uint64_t sum = 0;
         for (int i = 0; i < n; ++i) {

@@ -7,13 +7,13 @@
 
 namespace QEL {
 
-/// A word for each number of the vocabulary. The first layer of a tree of N-grams.
+/// The first layer of a tree of N-grams: single words, by their numbers in the vocabulary.
 class LmNgramBaseUnigrams {
 public:
     int size() const { return unigramCosts.size(); }
-    /// New words have the probability zero and no children.
+    /// Adds new words, which have the probability 0 and no children.
     void resize(unsigned int n);
-    /// Takes the number of children of each word.
+    /// Sets where each word's children are, from how many it has.
     void setKgramIndices(const Array<int>& childCounts);
     /// Where the children of a word end in the next layer.
     int childEnd(int word) const { return kgramIndices[word]; }
@@ -24,9 +24,10 @@ public:
     Array<int> kgramIndices;
 };
 
-// How the scores of a layer are stored. `Code` is what one takes, `Sum` what they are added up in.
+// Two ways to store the scores of a layer. `Code` is the type of a stored score, `Sum` the type in
+// which scores are added up.
 
-/// Signed codes on one linear scale for the whole model. Sums are raw numbers.
+/// Scores as signed codes, with one linear scale for the whole model. Sums are raw numbers.
 class LinearScores {
 public:
     using Code = signed char;
@@ -48,7 +49,7 @@ private:
     int values_[256] = {};
 };
 
-/// Numbers of a table that each layer has, or plain logarithms.
+/// Scores as numbers in a table that each layer has, or as plain logarithms.
 template <class T>
 class TableScores {
 public:
@@ -69,7 +70,7 @@ public:
     static float sumOf(ModelScore x) { return x.toFloat(); }
     static float toScore(float sum) { return sum; }
     static ModelScore toCost(float sum) {
-        // No call, so that loops over arrays vectorise.
+        // Has no call, so that loops over arrays vectorise.
         constexpr float kLimit = 0x40000000;
         const float raw = sum * 256.0f;
         return ModelScore::fromRaw(static_cast<int>(raw > kLimit    ? kLimit
@@ -78,14 +79,15 @@ public:
     }
 };
 
-/// The N-grams of full length, sorted by what they continue and then by their last word.
+/// The last layer: N-grams of full length, sorted by the words before the last one and then by the
+/// last one.
 template <class Scores>
 class NgramLeaves {
 public:
     using Code = typename Scores::Code;
 
     int size() const { return wordIds.size(); }
-    /// Returns the position of the entry.
+    /// Appends an entry. Returns its position.
     int append(unsigned int word, Code score);
     void ensureCapacity(int n);
     unsigned int wordAt(int position) const {
@@ -95,7 +97,7 @@ public:
         }
         return id;
     }
-    /// The entry of a word among those from `first` to `last`, or -1.
+    /// The position of a word among the entries from `first` to `last`, or -1.
     int find(int first, int last, unsigned int word) const;
 
     Array<unsigned short> wordIds;
@@ -104,18 +106,18 @@ public:
     WordIndexMap wordXMap;  ///< For words that don't fit into 16 bits.
 };
 
-/// The N-grams of one length below the full one, which have children in the next layer.
+/// A layer in between: N-grams of one length, which have children in the next layer.
 template <class Scores>
 class NgramNodes : public NgramLeaves<Scores> {
 public:
     using Code = typename Scores::Code;
     using NgramLeaves<Scores>::size;
 
-    /// An entry without children. Returns its position.
+    /// Appends an entry without children. Returns its position.
     int append(unsigned int word, Code score, Code backoff);
     void ensureCapacity(int n);
     void minimize() { this->wordXMap.minimize(); }
-    /// Takes the number of children of each entry.
+    /// Sets where each entry's children are, from how many it has.
     void setKgramIndices(const Array<int>& childCounts);
     void reportMemoryLocal(const RefObject* owner, MemoryReport* report) const;
     int childEnd(int position) const {
@@ -123,7 +125,7 @@ public:
                                 static_cast<unsigned int>(kgramIndices[position]));
     }
 
-    // Where an entry's children end counts from the base of its block.
+    // The ends of children are counted from the base of a block of 2^blockShift entries.
     int blockShift = 9;
     int blockSize = 512;
     Array<unsigned int> blockBases;

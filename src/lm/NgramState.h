@@ -6,8 +6,8 @@
 
 namespace QEL {
 
-// What the states of N-gram machines say: the last words, oldest first. `VOCABINDEXNULL` stands for
-// no word.
+// The states of N-gram machines: the last words, the oldest first. `VOCABINDEXNULL` stands for no
+// word.
 
 namespace detail {
 
@@ -35,7 +35,7 @@ struct BigramState {
     std::array<unsigned int, kWordCount> words{};
 };
 
-/// The older word in the low 32 bits.
+/// Two words. The older one is in the low 32 bits.
 struct TrigramState {
     static constexpr int kWordCount = 2;
 
@@ -53,7 +53,7 @@ struct TrigramState {
     std::array<unsigned int, kWordCount> words{};
 };
 
-/// 21 bits a word, the oldest lowest. All ones mean no word.
+/// Three words of 21 bits each. The oldest is in the lowest bits. All bits set means no word.
 struct FourGramState {
     static constexpr int kWordCount = 3;
     static constexpr int kWordBits = 21;

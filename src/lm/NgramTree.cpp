@@ -45,7 +45,7 @@ void NgramTree<Scores>::refuseSubModels(const Array<Ref<LanguageModel>>& subMode
 template <class Scores>
 float NgramTree<Scores>::checkedLog(float value) {
     if (std::isnan(value)) throwDamaged("a score is not a number");
-    // Sums of what a damaged file claims must not wrap.
+    // A limit for values from damaged files, so that sums of them don't wrap.
     constexpr float kLimit = 1 << 20;
     if (std::isinf(value)) return kZeroScore;
     return std::clamp(value, -kLimit, kLimit);
@@ -111,7 +111,7 @@ int NgramTree<Scores>::takeContext(const unsigned int* end, int n) {
             if (unkIndex != VOCABINDEXNULL) {
                 word = unkIndex;
             } else if (word >= static_cast<unsigned int>(unigrams.size())) {
-                // Nothing is known of this word, so the history begins after it.
+                // Nothing is known of this word, so only the words after it count.
                 return i - 1;
             }
         }
@@ -145,7 +145,8 @@ template <class Scores>
 void NgramTree<Scores>::negScoreLine(const Array<unsigned int>& history, Array<ModelScore>& costs) {
     updateIfGrown();
     const int k = std::min(takeContext(history.end(), history.size()), std::max(orderN - 1, 0));
-    // The entry of each number of last words, and what it costs to do without all of them.
+    // For each number of last words, finds their entry. `backoffCost` becomes the cost of using
+    // none of them.
     found_.resize(k + 1);
     Sum backoffCost{};
     for (int length = 1; length <= k; ++length) {
@@ -165,7 +166,7 @@ void NgramTree<Scores>::negScoreLine(const Array<unsigned int>& history, Array<M
         to[w] = Scores::toCost(backoffCost + Scores::sumOf(from[w]));
     }
 
-    // Each longer history overwrites what the shorter ones gave.
+    // The scores of longer histories replace those of shorter ones.
     for (int length = 1; length <= k; ++length) {
         if (found_[length] < 0) continue;
         backoffCost += backoffAt(length, found_[length]);

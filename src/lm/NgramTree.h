@@ -4,8 +4,9 @@
 
 namespace QEL {
 
-/// A back-off N-gram model as a tree: words, then the pairs that begin with each, and so on. What a
-/// model lacks is scored by its last words, plus the back-off weight of the others.
+/// A back-off N-gram model as a tree: words, then the pairs that begin with each, and so on. An
+/// N-gram that the model lacks is scored by its last words, with the back-off weight of the words
+/// before.
 template <class Scores>
 class NgramTree : public LanguageModel {
 public:
@@ -17,43 +18,45 @@ public:
     [[noreturn]] float scoreStat(const unsigned int* words, int n, int& order) override;
     void negScoreLine(const Array<unsigned int>& history, Array<ModelScore>& costs) override;
 
-    /// How many of the k words the tree holds from the first on, and where their entry stands in
-    /// its layer.
+    /// Looks for an N-gram of k words. Returns how many of its first words the tree has. `position`
+    /// gets their entry in that layer.
     int findNgram(int k, const unsigned int* words, int& position) const;
-    /// The probability that a word has which the model doesn't know, as a share of "<UNK>".
+    /// Sets the probability of an unknown word, as a share of that of "<UNK>".
     void setUnkProb(float p);
-    /// Follows a vocabulary that has grown.
+    /// Makes room for words that have joined the vocabulary.
     void updateVocabSize() { unigrams.resize(vocab->getSize()); }
 
-    // What builders fill, from the words to the N-grams. Layer j of `nodes` holds those of j + 2
-    // words.
+    // The data that builders fill, from single words to the longest N-grams. nodes[j] holds N-grams
+    // of j + 2 words.
     int orderN = 0;
     Unigrams unigrams;
     Array<Nodes> nodes;
     Leaves leaves;
-    /// "<UNK>", or `VOCABINDEXNULL` when the model doesn't know it.
+    /// The number of "<UNK>". `VOCABINDEXNULL` when the model doesn't have it.
     unsigned int unkIndex;
     ModelScore logUnkClassProb = -kZeroCost;
-    /// Words from here on joined later.
+    /// Words with this number or a higher one have joined the vocabulary later.
     unsigned int modelWordCount;
 
 protected:
     explicit NgramTree(Vocab* vocab);
     static void refuseSubModels(const Array<Ref<LanguageModel>>& subModels);
 
-    /// The vocabulary that is stored, or the given one when it has words, which must then have the
-    /// same numbers.
+    /// Reads the stored vocabulary. If `given` has words, uses that one, which must have the same
+    /// numbers.
     void readVocab(ObjectInputStream* in, Vocab* given);
     struct LayerForm {
         int wordIdWidth = 2;
-        /// Whether the words come with their logarithms instead of costs.
+        /// Whether single words are stored with logarithms in place of costs.
         bool storesLogs = false;
     };
     void readLayers(ObjectInputStream* in, const LayerForm& form);
     void writeLayers(ObjectOutputStream* out) const;
-    /// Throws unless all that the layers refer to is there. Afterwards the model can be scored.
+    /// Gets the model ready for scoring. Throws unless the layers have everything to which they
+    /// refer.
     void finishReading();
-    /// Refuses not-a-number. What is infinite has the probability zero.
+    /// Checks a stored logarithm. Throws for not-a-number. Infinity becomes the score for the
+    /// probability 0.
     static float checkedLog(float value);
 
     Scores scores_;
@@ -79,7 +82,7 @@ private:
     void updateIfGrown() {
         if (static_cast<unsigned int>(unigrams.size()) != vocab->getSize()) updateVocabSize();
     }
-    /// Keeps the words that count in `context_` and returns how many these are.
+    /// Copies the words that matter into `context_`. Returns how many there are.
     int takeContext(const unsigned int* end, int n);
 
     Array<unsigned int> context_;

@@ -7,23 +7,24 @@ namespace QEL {
 
 class MemoryReport;
 
-/// The word numbers of those entries of an N-gram layer that don't fit into 16 bits, by position:
-/// a small hash table whose slots hold a word and the upper bits of its position.
+/// For the entries of an N-gram layer whose word numbers don't fit into 16 bits: finds the word by
+/// the entry's position. A small hash table, whose slots hold a word and the upper bits of its
+/// position.
 class WordIndexMap {
 public:
-    /// Words from here on don't fit into a slot.
+    /// Words with this number or a higher one don't fit into a slot.
     static constexpr unsigned int kWordLimit = 0xFFFFFF;
 
     static constexpr unsigned int kNone = 0xFFFFFFFF;
 
-    /// The word, or `kNone`.
+    /// The word at a position, or `kNone`.
     unsigned int get(unsigned int position) const;
     void put(unsigned int position, unsigned int word);
     int getEntryN() const { return entryN_; }
 
-    /// Gives the table another shape. Returns how many slots the fullest bucket uses.
+    /// Gives the table another shape. Returns how many slots of the fullest bucket are in use.
     int resize(int newKeyShift, int newSlotN);
-    /// Gives up slots that no bucket uses.
+    /// Removes slots that no bucket uses.
     void minimize();
 
     void read(ObjectInputStream* in);
@@ -32,7 +33,8 @@ public:
 
 private:
     static constexpr unsigned int kFree = 0xFFFFFFFF;
-    static constexpr int kKeyBits = 8;  // The low bits of a slot.
+    // The position's upper bits are in the lowest bits of a slot.
+    static constexpr int kKeyBits = 8;
     static constexpr unsigned int kKeyMask = (1u << kKeyBits) - 1;
     static constexpr int kMaxKeyShift = 24;
 
@@ -52,14 +54,14 @@ private:
     int maxPosition_ = 0;
 };
 
-/// What a layer stores for a word that is in the map.
+/// Stored in a layer in place of a word that is in the map.
 inline constexpr unsigned short kWordInMap = 0xFFFF;
 
-/// Reads the words of a layer: 16-bit numbers for width 2, else wider ones, of which the map takes
-/// those that don't fit.
+/// Reads the words of a layer. With `width` 2 they are 16-bit numbers, else wider ones. The map
+/// takes words that don't fit into 16 bits.
 void readWordXArray(ObjectInputStream* in, Array<unsigned short>& wordIds, WordIndexMap& map,
                     int width);
-/// Reads the map that may follow. It replaces what the words brought.
+/// Reads the map that may follow. It replaces what `readWordXArray` has put into the map.
 void readWordIndexMap(ObjectInputStream* in, Array<unsigned short>& wordIds, WordIndexMap& map,
                       int width);
 void writeWordIndexMap(ObjectOutputStream* out, const WordIndexMap& map);
