@@ -6,13 +6,14 @@
 
 namespace QEL {
 
-/// A machine without costs and outputs in the least room. Its states are the places of their nodes,
-/// which are others after it was stored. Never changes, so threads may share it.
+/// A machine without costs and outputs that takes the least memory. The number of a state is the
+/// place of its node, which changes when the machine is stored and read again. Never changes
+/// otherwise, so threads may share it.
 class CompactFsmZeroCosts : public Fsm {
     QEL_OBJECT("com/velmorantigrix/tessaron/fsm/CompactFsmZeroCosts", Fsm)
 
 public:
-    /// Packs what can be reached. Throws when an arc or an end has a cost.
+    /// Packs all that can be reached in a machine. Throws when an arc or an end has a cost.
     explicit CompactFsmZeroCosts(const Fsm* fsm);
     CompactFsmZeroCosts(ObjectInputStream* in, Vocab* input);
     static Ref<Fsm> readAndConstruct(ObjectInputStream* in, Vocab* input, Vocab* output);
@@ -31,7 +32,8 @@ private:
     unsigned int check(unsigned long long state) const;
 
     ZeroCostNodes nodes_;
-    BitSet beginsNode_;  // By half of the place, which is even.
+    // Marks the places where nodes begin. Indexes are half the place, which is even.
+    BitSet beginsNode_;
     Ref<Vocab> inputVocab_;
 };
 

@@ -14,10 +14,10 @@ namespace QEL {
 
 class FsmPath;
 
-/// No state.
+/// Stands for no state.
 inline constexpr unsigned long long FSMSTATENULL = ~0ULL;
 
-/// One cost for each word of a vocabulary.
+/// A cost for each word of a vocabulary.
 class ScoreLine : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/fsm/ScoreLine", RefObject)
 
@@ -35,20 +35,23 @@ public:
     FsmArcIterator(const FsmArcIterator&) = default;
 
     String toString() const override { return toString(nullptr, nullptr); }
-    /// An independent iterator at the same place.
+    /// A copy that moves by itself. It begins at the same place.
     virtual Ref<FsmArcIterator> copy() const = 0;
     /// The number of arcs, wherever the iterator stands.
     virtual int size() const = 0;
-    /// Prepares what later queries need.
+    /// Prepares what later calls need.
     virtual void compile();
     virtual bool begin() = 0;
-    /// Goes to the first arc with the label.
+    /// Goes to the first arc with this label. False when there is none.
     virtual bool seekLabel(unsigned int label) = 0;
-    /// Goes to the next arc; with `sameLabel` only when it has the present arc's input label.
+    /// Goes to the next arc. With `sameLabel`, only if it has the same input label as the present
+    /// one.
     virtual bool nextArc(bool sameLabel) = 0;
-    /// The lowest cost for each label, `WORSTSCORE` without an arc. Leaves the position undefined.
+    /// Finds the lowest cost for each of these labels; `WORSTSCORE` where there is no arc. Leaves
+    /// the position undefined.
     virtual void minCost(const ArrayRange<unsigned int>& labels, Array<ModelScore>& costs);
-    /// The lowest cost for each word: either the iterator's own line, or null with `line` filled.
+    /// Finds the lowest cost for each word of the vocabulary. Returns the iterator's own line, or
+    /// null after filling `line`.
     virtual Ref<ScoreLine> getAllScores(ScoreLine* line);
 
     String toString(const Vocab* input, const Vocab* output) const;
@@ -69,7 +72,7 @@ struct FsmCfgArc {
 
 namespace detail {
 
-/// The first of n sorted labels that is not below the label. They lie `stride` bytes apart.
+/// Finds the first of n sorted labels that is not below `label`. Labels lie `stride` bytes apart.
 inline const unsigned char* findLabel(const unsigned char* first, int n, int stride,
                                       unsigned int label) {
     const auto labelAt = [&](int i) {
@@ -78,8 +81,8 @@ inline const unsigned char* findLabel(const unsigned char* first, int n, int str
         return other;
     };
     const auto isBelow = [&](int i) { return labelAt(i) < label; };
-    // Labels number the words of a vocabulary, so in a long row a label mostly stands about where
-    // its number says.
+    // Labels are the numbers of words. In a long row, a label therefore mostly stands about where
+    // its number suggests.
     if (n > 64) {
         constexpr int kReach = 4;
         const unsigned int lowest = labelAt(0);
@@ -100,8 +103,9 @@ inline const unsigned char* findLabel(const unsigned char* first, int n, int str
             n = 2 * kReach;
         }
     }
-    // No branch hangs on the labels, which the processor could not foretell. While the way is long
-    // it goes by quarters: memory delivers their three borders at once.
+    // Without branches that depend on the labels, since the processor couldn't foretell them. While
+    // the range is long it is divided into quarters: memory delivers the three borders at the same
+    // time.
     while (n > 32) {
         const int quarter = n / 4;
         const int skipped =
@@ -119,7 +123,7 @@ inline const unsigned char* findLabel(const unsigned char* first, int n, int str
 
 }  // namespace detail
 
-/// The position of the first arc with the label, or -1. Arcs are sorted by label.
+/// The index of the first arc with this label, or -1. Arcs must be sorted by label.
 template <class Arc>
 int findArc(const ArrayRange<Arc>& arcs, unsigned int label) {
     static_assert(offsetof(Arc, inpLabel) == 0);
@@ -130,7 +134,8 @@ int findArc(const ArrayRange<Arc>& arcs, unsigned int label) {
                                                            : -1;
 }
 
-/// Walks an array of arcs of its own. Whoever fills the array sorts it by input label.
+/// Walks an array of arcs that it holds itself. Whoever fills the array must sort it by input
+/// label.
 template <class Arc>
 class FsmArrayArcIteratorTemplate : public FsmArcIterator {
 public:
@@ -141,7 +146,7 @@ public:
     bool nextArc(bool sameLabel) override;
     void minCost(const ArrayRange<unsigned int>& labels, Array<ModelScore>& costs) override;
     virtual bool isNull() const;
-    /// Makes `seekLabel` faster among thousands of arcs, which then have to stay.
+    /// Makes `seekLabel` faster when there are thousands of arcs. These mustn't change afterwards.
     void indexLabels();
 
     Array<Arc> arcs;
@@ -150,7 +155,8 @@ public:
 private:
     void readArc(int k);
 
-    Array<int> blocks_;  // By the upper bits of a label its first arc. None without an index.
+    // For each value of a label's upper bits, the index of the first arc. Empty without an index.
+    Array<int> blocks_;
     int blockBits_ = 0;
 };
 
@@ -160,7 +166,7 @@ class FsmArrayArcIterator : public FsmArrayArcIteratorTemplate<FsmCfgArc> {
     QEL_OBJECT("com/velmorantigrix/tessaron/fsm/FsmArrayArcIterator", FsmArcIterator)
 };
 
-/// The interface of machines whose arcs may cost the same whenever they are asked for.
+/// An interface for machines whose arcs may always cost the same.
 class FixedCostFsm {
 public:
     virtual bool hasFixedCosts() const = 0;
@@ -176,25 +182,25 @@ class Fsm : public RefObject {
 public:
     /// The start state, or `FSMSTATENULL` when the machine accepts nothing.
     virtual unsigned long long initial() const;
-    /// The arcs that leave a state. A cached machine hands out one iterator for each state, which
-    /// stands where its last user left it: begin with `begin` or `seekLabel`.
+    /// The arcs that leave a state. A cached machine returns the same iterator each time, wherever
+    /// its last user has left it: call `begin` or `seekLabel` first.
     virtual Ref<FsmArcIterator> arcs(unsigned long long state) const = 0;
-    /// The exit cost; `WORSTSCORE` for a state that is not final.
+    /// The cost of ending in a state; `WORSTSCORE` when that isn't possible.
     virtual ModelScore cost(unsigned long long state) const;
     virtual Ref<Vocab> getInputVocab() const = 0;
-    /// Null when the machine emits nothing.
+    /// The vocabulary of output labels. Null when the machine has no output.
     virtual Ref<Vocab> getOutputVocab() const;
     using Object::toString;
     virtual String toString(unsigned long long state) const;
     virtual void write(ObjectOutputStream* out) const = 0;
-    /// Whether an arc costs the same whenever it is asked for, until somebody changes the machine:
-    /// what a `FixedCostFsm` says. Not virtual: that would move the operations of derived classes,
-    /// which hosts call by their places.
+    /// Whether an arc always costs the same, as long as nobody changes the machine. A
+    /// `FixedCostFsm` tells; for all other machines this is false. Not virtual: that would move the
+    /// operations of derived classes, which hosts call by their places.
     bool hasFixedCosts() const;
 
-    /// The cheapest complete path whose labels the other machine can read too. Its cost is that of
-    /// both machines by these weights, with the penalty for each arc. Without any such path the
-    /// answer has no steps.
+    /// Finds the cheapest complete path whose labels another machine can read, too. The costs of
+    /// both machines are added with these weights, and the penalty for each arc. Has no steps when
+    /// there is no such path.
     Ref<FsmPath> bestPath(const Fsm* rescoring, ModelScore rescoringArcWeight,
                           ModelScore rescoringExitWeight, ModelScore arcWeight,
                           ModelScore exitWeight, ModelScore arcPenalty) const;

@@ -10,7 +10,7 @@ class Fsm2GraphIterator : public IGraphIterator {
     QEL_OBJECT("com/velmorantigrix/tessaron/fsm/Fsm2GraphIterator", IGraphIterator)
 
 public:
-    /// Stands on the initial state, without which there is no iterator.
+    /// Begins at the initial state. Throws when the machine has none.
     explicit Fsm2GraphIterator(const Fsm* fsm);
 
     Ref<IGraphIterator> copy() const override;
@@ -33,7 +33,8 @@ private:
     Fsm2GraphIterator(const Fsm2GraphIterator& other);
 
     Ref<const Fsm> fsm_;
-    Ref<FsmArcIterator> arc_;  // Our own: a cached machine hands out the same one to all.
+    // An iterator of its own, since a cached machine gives everybody the same one.
+    Ref<FsmArcIterator> arc_;
     unsigned long long state_;
 };
 

@@ -12,26 +12,27 @@ namespace {
 
 constexpr unsigned int kNone = 0xFFFFFFFF;
 
-/// How often each pair is expanded on average before a search with negative cycles settles. Others
-/// need fewer, or are not limited.
+/// How often each pair may be expanded on average in a search with negative cycles. After that,
+/// ways stay as they are, so that the search ends. Other searches have no such limit.
 constexpr int kStartsPerPair = 16;
 
-/// A pair of states that was reached, with the cheapest known way there.
+/// A pair of states, one of each machine, and the cheapest known way to it.
 struct FsmBackPtr {
     unsigned long long state;
     unsigned long long rescoringState;
-    unsigned int back;  ///< The pair before; none for the start and for pairs one arc behind it.
+    /// The pair before on the way. None for the start and the pairs right behind it.
+    unsigned int back;
     unsigned int label;
     ModelScore cost;
-    unsigned int chain;  ///< The next pair with the same state.
+    unsigned int chain;  ///< The next pair with the same state of the first machine.
 };
 
 class FsmBackPtrTable {
 public:
     struct State {
-        unsigned int head = kNone;  ///< The newest pair with the state.
+        unsigned int head = kNone;  ///< The latest pair with this state.
         int queuedN = 0;
-        bool isDone = false;  ///< Expanded, and not changed since.
+        bool isDone = false;  ///< Whether its arcs were followed since the last change.
     };
 
     const Array<FsmBackPtr>& records() const { return records_; }
@@ -42,14 +43,14 @@ public:
     }
     unsigned long long stateAt(unsigned int index) const { return states_.keyAt(index); }
     State& at(unsigned int index) { return perState_[index]; }
-    /// The cost of a pair whose arcs come next.
+    /// The cost of a pair whose arcs are about to be followed. Counts how often that happens.
     ModelScore startFrom(unsigned int record) {
         ++startN_;
         return records_[record].cost;
     }
 
-    /// Takes an arc from a way that costs `cost` and ends at `back`. False when the pair is known
-    /// at no higher cost.
+    /// Takes an arc from the pair `back`, which costs `cost` to reach. Returns false when this
+    /// isn't a cheaper way to the arc's target.
     bool relax(unsigned int index, unsigned long long rescoringState, ModelScore cost,
                ModelScore arcCost, unsigned int back, unsigned int label) {
         hasNegativeArcs_ = hasNegativeArcs_ || arcCost < ModelScore{};
@@ -80,10 +81,10 @@ private:
         }
     };
 
-    /// Whether a cheaper way to a pair may come from the pair `before`. It may not pass the pair
-    /// itself: that would be a negative cycle, round which the search would go for ever. With such
-    /// cycles the best way without repeats can't be found in useful time, so after a while all ways
-    /// stay as they are, and only their costs follow.
+    /// Whether a cheaper way to a pair may come from the pair `before`. Not when the way there
+    /// passes the pair itself: that is a negative cycle, in which the search would run for ever.
+    /// With such cycles, the best way without repeats can't be found in useful time. So after a
+    /// while all ways stay as they are, and only their costs are updated.
     bool mayChangeWay(unsigned int record, unsigned int before) {
         if (!hasNegativeArcs_) return true;
         if (record != 0 && before == records_[record].back) return true;
@@ -95,7 +96,7 @@ private:
     }
 
     Array<FsmBackPtr> records_;
-    IndexSet<unsigned int, Pair> pairs_{16};  // Numbered as the records are.
+    IndexSet<unsigned int, Pair> pairs_{16};  // A pair has the same index here and in `records_`.
     IndexSet<unsigned int, unsigned long long> states_{16};
     Array<State> perState_;
     long long startN_ = 0;
@@ -103,7 +104,7 @@ private:
     bool hasNegativeCycles_ = false;
 };
 
-/// What the labels of one vocabulary are in another.
+/// Translates the labels of one vocabulary into those of another one.
 class LabelMap {
 public:
     LabelMap(const Vocab* from, const Vocab* to) : isSame_(from == to) {
@@ -120,7 +121,7 @@ public:
             }
         }
     }
-    /// False for a label that stands for no word of the vocabulary.
+    /// Translates a label. False when the vocabulary has no word for it.
     bool map(unsigned int& label) const {
         if (isSame_ || label == VOCABINDEXNULL) return true;
         if (label >= static_cast<unsigned>(labels_.size())) return false;
@@ -135,8 +136,8 @@ private:
 
 }  // namespace
 
-// States are expanded again when a cheaper way to them is found, and then at once: so the search
-// corrects costs before they spread.
+// When a cheaper way to a state is found, the state is expanded again at once. That corrects costs
+// before they spread.
 Ref<FsmPath> Fsm::bestPath(const Fsm* rescoring, ModelScore rescoringArcWeight,
                            ModelScore rescoringExitWeight, ModelScore arcWeight,
                            ModelScore exitWeight, ModelScore arcPenalty) const {
@@ -163,12 +164,12 @@ Ref<FsmPath> Fsm::bestPath(const Fsm* rescoring, ModelScore rescoringArcWeight,
     struct Step {
         unsigned int label;
         unsigned int rescoringLabel;
-        ModelScore cost;  // Weighted, with the penalty.
+        ModelScore cost;  // The cost with its weight and the penalty.
         unsigned int target;
         bool hasWord;
     };
     Array<Step> steps;
-    // The arcs are copied, since a cached machine has one iterator for each state.
+    // Copies the arcs, since a cached machine has one iterator for each state.
     const auto gather = [&](unsigned long long state) {
         steps.resize(0);
         forEachArc(this, state, [&](const FsmArcIterator& arc) {

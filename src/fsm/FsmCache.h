@@ -5,14 +5,15 @@
 
 namespace QEL {
 
-/// The arc iterators of the states that were used last. Machines that build arcs anew keep one.
-/// Capacity 0 means no limit.
+/// Keeps the arc iterators of the states that were used last, for machines that would have to build
+/// them anew. Capacity 0 means no limit.
 class FsmArcIteratorCache {
 public:
     explicit FsmArcIteratorCache(int capacity)
         : iterators_(capacity == 0 ? Map::kNoLimit : std::max(capacity, 0)) {}
 
-    /// The very iterator that was stored, where its last user left it, or null.
+    /// The iterator that was stored for a state, wherever its last user has left it. Null when
+    /// there is none.
     Ref<FsmArcIterator> getCache(unsigned long long state) {
         const int slot = iterators_.find(state);
         return slot == Map::none ? nullptr : iterators_.valueAt(slot);
@@ -28,8 +29,8 @@ private:
     Map iterators_;
 };
 
-/// Answers the arcs of another machine from a cache. Whoever changes what that machine returns
-/// calls `reset`.
+/// Puts a cache before another machine. Whoever changes the arcs or costs of that machine must call
+/// `reset`.
 class FsmCache : public Fsm, public FixedCostFsm {
     QEL_OBJECT("com/velmorantigrix/tessaron/fsm/FsmCache", Fsm)
 

@@ -51,13 +51,14 @@ void FsmDet::expand(unsigned long long state) const {
         });
     }
     std::sort(arcs.begin(), arcs.end());
-    // Asked before anything is added: a state with some of its arcs would count as expanded.
+    // Computed before anything is added, since it may throw: a state with only some of its arcs
+    // would pass for a complete one.
     Array<float> exitCosts;
     for (const FsmGraphArc& arc : arcs) exitCosts.pushBack(fsm_->cost(arc.next).toFloat());
     for (int i = 0; i < arcs.size();) {
         const FsmGraphArc first = arcs[i];
         FsmStateIndexArray targets;
-        // In single precision, which drops low bits of large costs.
+        // Uses floats, which drop the low bits of large costs.
         float cost = WORSTSCORE.toFloat();
         float exitCost = cost;
         for (; i < arcs.size() && arcs[i].inpLabel == first.inpLabel &&

@@ -4,7 +4,7 @@
 
 namespace QEL {
 
-/// States of another machine, ascending.
+/// A set of states of another machine, in ascending order.
 struct FsmStateIndexArray {
     Array<unsigned long long> states;
 
@@ -12,15 +12,15 @@ struct FsmStateIndexArray {
     std::uint32_t hashCode() const;
 };
 
-/// Shows a machine with at most one arc for each pair of labels, as far as it is walked. Arcs and
-/// ends keep the least cost of those that they stand for, so paths may come out too cheap. Serves
-/// one thread at a time.
+/// Shows a machine with at most one arc for each pair of labels. Built as far as somebody walks it.
+/// Arcs and ends have the lowest cost of all for which they stand, so paths may come out too cheap.
+/// Serves one thread at a time.
 class FsmDet : public Fsm {
     QEL_OBJECT("com/velmorantigrix/tessaron/fsm/FsmDet", Fsm)
 
 public:
     explicit FsmDet(Fsm* fsm);
-    // It has no stored form: these throw.
+    // These always throw, since the machine has no stored form.
     static Ref<RefObject> readAndConstruct(ObjectInputStream* in, Vocab* input, Vocab* output);
     static void registerClassForDeserialization();
     void write(ObjectOutputStream* out) const override;
@@ -31,17 +31,18 @@ public:
     Ref<Vocab> getInputVocab() const override { return fsm_->getInputVocab(); }
     Ref<Vocab> getOutputVocab() const override { return fsm_->getOutputVocab(); }
     using Fsm::toString;
-    /// All states, which it expands.
+    /// Lists all states, which first have to be built.
     String toString() const override;
 
-    /// Expands all that the state leads to.
+    /// Builds all states that can be reached from this one.
     void createRec(unsigned long long state) const;
 
 private:
     void expand(unsigned long long state) const;
 
     Ref<Fsm> fsm_;
-    mutable IndexSet<int, FsmStateIndexArray> subsets_{16};  // Their numbers are the states.
+    // The sets of states. The index of a set is its state here.
+    mutable IndexSet<int, FsmStateIndexArray> subsets_{16};
     Ref<FsmGraph> graph_;
 };
 

@@ -12,7 +12,7 @@ template <class Arc>
 unsigned int FsmGraphTemplate<Arc>::putState(unsigned long long state) {
     const unsigned int known = indexOf(state);
     if (known != none) return known;
-    // Room first: a state never lacks its cost and its arcs.
+    // Makes room first, so that no state is ever without a cost and a list of arcs.
     if (costs.size() == costs.capacity()) costs.increaseCapacity_();
     if (arcs.size() == arcs.capacity()) arcs.increaseCapacity_();
     const unsigned int index = states.put(state);
@@ -49,7 +49,7 @@ void FsmGraphTemplate<Arc>::sortArcs() {
     for (Array<Arc>& list : arcs) {
         const auto isOutOfOrder = [](const Arc& a, const Arc& b) { return !(a < b); };
         if (std::adjacent_find(list.begin(), list.end(), isOutOfOrder) == list.end()) continue;
-        // Of equal arcs the last one comes first.
+        // Equal arcs have to be in reverse order, as `putArc` leaves them.
         std::reverse(list.begin(), list.end());
         std::stable_sort(list.begin(), list.end());
     }
@@ -203,7 +203,7 @@ void FsmGraph::dfsRec(const Fsm* fsm, unsigned long long state, Array<unsigned l
                       IndexSet<unsigned long long, unsigned long long>& visiting) {
     struct Frame {
         unsigned long long state;
-        int arcEnd;  // The arcs that are still to be taken lie behind, the last one first.
+        int arcEnd;  // Arcs behind this index are still to be followed, the last one first.
     };
     Stack<Frame> path;
     Stack<FsmArcInfo> waiting;
@@ -240,7 +240,7 @@ void FsmGraph::topologicSort(const Fsm* fsm) {
     IndexSet<unsigned long long, unsigned long long> visiting(16);
     dfsRec(fsm, fsm->initial(), order, arcs, finished, visiting);
 
-    // States are finished in the order of `order`, so their indexes say where they stand in it.
+    // A state has the same index in `finished` as in `order`.
     const auto last = static_cast<unsigned long long>(order.size()) - 1;
     const auto idOf = [&](unsigned long long state) { return last - finished.getIndex(state); };
     for (const FsmArcInfo& arc : arcs) {

@@ -5,7 +5,7 @@
 
 namespace QEL {
 
-/// A stored arc. Ordered by labels and target; the cost takes no part.
+/// An arc of a graph. Ordered by its labels and its target, but not by its cost.
 struct FsmGraphArc {
     unsigned int inpLabel;
     unsigned int outLabel;
@@ -19,29 +19,31 @@ struct FsmGraphArc {
     }
 };
 
-/// States with their exit costs and arcs. A state has an index, by which the arrays go, in the
-/// order in which states were added. Targets of arcs need not be states.
+/// States with their exit costs and arcs. Each state has an index in the arrays, in the order in
+/// which states were added. The target of an arc needn't be a state of the graph.
 template <class Arc>
 class FsmGraphTemplate {
 public:
     static constexpr unsigned int none = IndexSet<unsigned int, unsigned long long>::none;
 
-    /// The state's index; adds the state when it is new. The first one becomes the initial state.
+    /// The index of a state, which is added when it is new. The first state becomes the initial
+    /// one.
     unsigned int putState(unsigned long long state);
     unsigned int indexOf(unsigned long long state) const {
-        // Most graphs are numbered as they grow.
+        // A guess first: in most graphs, the number of a state is its index.
         if (state < states.getHighWater() && states.keyAt(unsigned(state)) == state) {
             return static_cast<unsigned int>(state);
         }
         return states.getIndex(state);
     }
     unsigned int size() const { return states.getHighWater(); }
-    /// An absent state stays absent when the cost is `WORSTSCORE`.
+    /// Sets the exit cost of a state. Adds the state when it is new, but not for `WORSTSCORE`.
     void setCost(unsigned long long state, ModelScore cost);
     ModelScore getCost(unsigned long long state) const;
-    /// Puts the arc in front of those that are equal to it.
+    /// Adds an arc, before all that are equal to it.
     void putArc(unsigned long long from, const Arc& arc);
-    /// Leaves the arc unsorted. When all are there, `sortArcs` gives the order of `putArc`.
+    /// Adds an arc without sorting. When all are added, call `sortArcs`: that gives the same order
+    /// as `putArc`.
     void putArc_(unsigned long long from, const Arc& arc) { arcs[putState(from)].pushBack(arc); }
     void sortArcs();
     Array<unsigned long long> finalStates() const;
@@ -49,14 +51,14 @@ public:
 
     IndexSet<unsigned int, unsigned long long> states{16};
     Array<ModelScore> costs;
-    Array<Array<Arc>> arcs;  ///< Sorted.
+    Array<Array<Arc>> arcs;  ///< The arcs of each state, sorted.
     unsigned long long initial = FSMSTATENULL;
 };
 
 extern template class FsmGraphTemplate<FsmGraphArc>;
 
-/// Walks the arcs of a state where they lie in the graph, which must outlive it. Adding other
-/// states meanwhile does no harm.
+/// Walks the arcs of a state right in the graph, which must live longer than the iterator. Other
+/// states may be added meanwhile.
 template <class Arc>
 class FsmGraphArcIteratorTemplate : public FsmArcIterator {
 public:
@@ -79,7 +81,7 @@ private:
     void readArc(const Arc& arc);
 
     const FsmGraphTemplate<Arc>* graph_;
-    unsigned int state_;  // The index.
+    unsigned int state_;  // The index of the state.
     int position_ = -1;
 };
 
@@ -93,8 +95,8 @@ struct FsmArcInfo {
     unsigned long long next;
 };
 
-/// The editable machine. States have any numbers that the user likes. One thread may change it
-/// while no other reads it.
+/// A machine that can be edited. States may have any numbers. While a thread changes it, no other
+/// may read it.
 class FsmGraph : public Fsm {
     QEL_OBJECT("com/velmorantigrix/tessaron/fsm/FsmGraph", Fsm)
 
@@ -103,7 +105,7 @@ public:
     FsmGraph(Vocab* input, Vocab* output) : inputVocab_(input), outputVocab_(output) {}
     static Ref<RefObject> readAndConstruct(ObjectInputStream* in, Vocab* input, Vocab* output);
     static void registerClassForDeserialization();
-    /// What can be reached in a machine, under the same state numbers.
+    /// Copies all that can be reached in a machine. States keep their numbers.
     static Ref<FsmGraph> copy(const Fsm* fsm);
 
     unsigned long long initial() const override { return graph.initial; }
@@ -113,21 +115,21 @@ public:
     Ref<Vocab> getOutputVocab() const override { return outputVocab_; }
     using Fsm::toString;
     String toString() const override;
-    /// Refuses arcs that lack a word before it writes anything.
+    /// When arcs lack a word, throws before it has written anything.
     void write(ObjectOutputStream* out) const override;
-    /// Adds a stored graph. Words that the vocabularies lack are added to them.
+    /// Adds a stored graph to this one. Words that the vocabularies lack are added to them.
     void read(ObjectInputStream* in, Vocab* input, Vocab* output);
 
     virtual void put(unsigned long long from, unsigned int inLabel, unsigned int outLabel,
                      ModelScore cost, unsigned long long to);
-    /// An arc without output.
+    /// Adds an arc without output.
     void put(unsigned long long from, const String& word, ModelScore cost, unsigned long long to);
     void put(unsigned long long from, const String& inWord, const String& outWord, ModelScore cost,
              unsigned long long to);
-    /// An arc that consumes nothing.
+    /// Adds an arc that reads no word.
     void putOutput(unsigned long long from, const String& word, ModelScore cost,
                    unsigned long long to);
-    /// False when no arc between the states has the input label.
+    /// Removes all arcs between two states with this input label. False when there are none.
     bool removeArcs(unsigned long long from, unsigned long long to, unsigned int inLabel);
 
     unsigned int putState(unsigned long long state) { return graph.putState(state); }
@@ -135,28 +137,28 @@ public:
     void setInitial(unsigned long long state);
     unsigned int getStateN() const { return graph.size(); }
     Array<unsigned long long> finalStates() const { return graph.finalStates(); }
-    /// Sets the entry of each input word that labels an arc, and clears all others.
+    /// Marks all input words that an arc has, and clears the other marks.
     void getUsedWords(Array<bool>& used) const;
     void removeAllElements() { graph.removeAllElements(); }
-    /// One more than the highest number of a state or of an arc's target: from here on numbers are
-    /// free.
+    /// The lowest number that is higher than those of all states and all targets of arcs.
     unsigned long long getStateBound() const;
 
-    /// Adds the other graph's arcs and final states, their numbers raised by the offset. The
-    /// initial state stays.
+    /// Adds the arcs and final states of another graph, with `offset` added to their numbers. The
+    /// initial state stays the same.
     void copy(const FsmGraph* other, unsigned long long offset);
-    /// Accepts then what either of the graphs accepts.
+    /// Makes the graph accept all that either of both graphs accepts.
     void join(const FsmGraph* other);
-    /// Accepts then what this graph accepts followed by what the other accepts.
+    /// Makes the graph accept whatever it accepts now, followed by whatever the other graph
+    /// accepts.
     void append(const FsmGraph* other);
-    /// Accepts then one or more repetitions.
+    /// Makes the graph accept what it accepts now, once or several times in a row.
     void kleene();
 
-    /// Adds what can be reached in a machine without cycles, numbered so that every arc leads to a
-    /// higher number, from 0 on. Nothing changes when there is a cycle.
+    /// Adds all that can be reached in a machine. States get numbers from 0 on, so that every arc
+    /// leads to a higher one. When the machine has a cycle, throws and changes nothing.
     void topologicSort(const Fsm* fsm);
-    /// Walks a machine depth first from a state on. Adds the states in the order in which they are
-    /// finished and the arcs as they are met. Throws when there is a cycle.
+    /// Walks a machine depth first. Adds states in the order in which they are done, and arcs as
+    /// they are met. Throws when there is a cycle.
     static void dfsRec(const Fsm* fsm, unsigned long long state, Array<unsigned long long>& order,
                        Array<FsmArcInfo>& arcs,
                        IndexSet<unsigned long long, unsigned long long>& finished,

@@ -8,12 +8,12 @@ namespace QEL {
 
 namespace {
 
-/// The state that an arc with this target leads to in a graph whose numbers are raised.
+/// The number of an arc's target in a graph whose numbers are raised by `offset`.
 unsigned long long raised(unsigned long long state, unsigned long long offset) {
     return state == FSMSTATENULL ? state : state + offset;
 }
 
-/// One more than the highest number of a state or target when only these bits count.
+/// One more than the highest number of a state or target, when only the bits of `bits` count.
 unsigned long long boundOf(const FsmGraphTemplate<FsmGraphArc>& graph, unsigned long long bits) {
     unsigned long long bound = 0;
     const auto take = [&](unsigned long long state) {
@@ -26,12 +26,12 @@ unsigned long long boundOf(const FsmGraphTemplate<FsmGraphArc>& graph, unsigned 
     return bound;
 }
 
-/// How far to raise the numbers of a second graph so that they are all new to the first.
+/// By how much to raise the numbers of the second graph, so that the first one has none of them.
 unsigned long long offsetBehind(const FsmGraph& first, const FsmGraph& second) {
     const unsigned long long bound = first.getStateBound();
     if (second.getStateBound() < FSMSTATENULL - bound) return bound;
-    // Machines of grammars mark some states by the uppermost bit, and sums of two such numbers
-    // wrap. But it tells them apart from the others in the sums, too.
+    // Machines of grammars mark some states by the highest bit. Then that bit is left out here: two
+    // marked numbers would wrap when they are added, but the sum is still marked.
     return boundOf(first.graph, FSMSTATENULL >> 1);
 }
 
@@ -84,8 +84,9 @@ void FsmGraph::copy(const FsmGraph* other, unsigned long long offset) {
     }
 }
 
-// The union has this graph's initial state, from which copies of the arcs that leave the other's
-// initial state lead on. So no arc may lead back to it, or a word could change over in its middle.
+// The union keeps the initial state of this graph. It gets copies of the arcs that leave the
+// other's initial state. No arc may lead back to the initial state, or a phrase could change from
+// one graph to the other in its middle.
 void FsmGraph::join(const FsmGraph* other) {
     checkVocabs("join", other);
     if (other == this) {
@@ -114,7 +115,7 @@ void FsmGraph::join(const FsmGraph* other) {
         start = fresh;
     }
 
-    // A state without arcs that has the exit cost can stand for the other's.
+    // When a state without arcs has the same exit cost, it can stand for the other graph's state.
     const auto equivalentOf = [&](unsigned long long target) {
         const unsigned int index = other->graph.indexOf(target);
         if (index == graph.none || !other->graph.arcs[index].empty()) return FSMSTATENULL;

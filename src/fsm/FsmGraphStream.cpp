@@ -11,7 +11,7 @@ namespace {
 
 constexpr int kGraphVersion = 1;
 constexpr int kStoreVersion = 6;
-constexpr int kStoreVersion32 = 5;  // With state numbers of 32 bits.
+constexpr int kStoreVersion32 = 5;  // In this version, states have numbers of 32 bits.
 constexpr float kNotFinal = 1e19f;
 
 }  // namespace
@@ -29,7 +29,8 @@ void FsmGraph::write(ObjectOutputStream* out) const {
         if (!outputVocab_) QEL_THROW(IllegalStateException, "FsmGraph::write No output Vocab.");
         return outputVocab_->getWord(arc.outLabel);
     };
-    // The stream may already replace an older file: what can't be stored must show before.
+    // Looks for what can't be stored before writing anything, since the stream may replace an older
+    // file.
     for (const Array<FsmGraphArc>& list : graph.arcs) {
         for (const FsmGraphArc& arc : list) {
             inputWord(arc);
@@ -79,8 +80,8 @@ void FsmGraph::read(ObjectInputStream* in, Vocab* input, Vocab* output) {
     };
 
     const bool isNew = graph.size() == 0;
-    // All at once: the words may have another order in this vocabulary. What came stays when the
-    // stream breaks off.
+    // Sorts all arcs at the end, since the words may have another order in this vocabulary. Also
+    // when the stream breaks off: what was read stays.
     struct Sorting {
         ~Sorting() {
             if (isNew) graph.sortArcs();

@@ -9,11 +9,12 @@ namespace QEL {
 
 namespace {
 
-constexpr double kMarker = -2012.0;  // Older streams begin with a weight.
+// Streams without this mark are older, and begin with a weight.
+constexpr double kMarker = -2012.0;
 
 double toDouble(ModelScore cost) { return cost.raw() / 256.0; }
 
-/// The words with their costs, as they are stored.
+/// Filler words and their costs in stored form.
 struct StoredFillers {
     StoredFillers(const FsmIntersect::FillerWords& fillers, const Vocab* vocab) {
         fillers.forEachByBucket([&](int i) {
@@ -105,8 +106,8 @@ ModelScore FsmIntersect::cost(unsigned long long state) const {
                          weigh(weight2_, fsm2_->cost(pair.state2)));
 }
 
-// A cached machine has one iterator for each state, and two pairs may have a state in common: so
-// each walk has copies of its own.
+// Copies the iterators: a cached machine has one for each state, and two pairs may have a state in
+// common.
 FsmIntersectArcIterator::FsmIntersectArcIterator(const FsmIntersect* owner, FsmStateIndexPair state,
                                                  const FsmArcIterator* arc1,
                                                  const FsmArcIterator* arc2)
@@ -144,7 +145,8 @@ FsmIntersectArcIterator::Side FsmIntersectArcIterator::side2(unsigned int label)
     return {arc2_->next, arc2_->cost};
 }
 
-/// Goes where both machines stand, which is an arc with the label or a filler.
+/// Makes the present arc from the places where both machines stand. Each stands on an arc with this
+/// label, or the label is its filler.
 bool FsmIntersectArcIterator::take(unsigned int label) {
     const Side a = side1(label), b = side2(label);
     if (a.next == FSMSTATENULL || b.next == FSMSTATENULL) return leave();
@@ -163,7 +165,7 @@ bool FsmIntersectArcIterator::leave() {
     return false;
 }
 
-/// Takes the first arc from the first machine's present one on that the second machine can follow.
+/// Goes on from the first machine's present arc to one that the second machine can follow.
 bool FsmIntersectArcIterator::takeNextLabel() {
     isSought_ = false;
     while (arc1_->valid) {
@@ -189,7 +191,8 @@ bool FsmIntersectArcIterator::seekLabel(unsigned int label) {
 bool FsmIntersectArcIterator::nextArc(bool sameLabel) {
     if (!valid) return false;
     const unsigned int label = inpLabel;
-    // Each way of the first machine goes with all of the second.
+    // Each arc of the first machine is combined with all arcs of the second one that have the same
+    // label.
     if (!stays2(label) && arc2_->nextArc(true)) return take(label);
     if (stays1(label)) return leave();
     if (arc1_->nextArc(false) && arc1_->inpLabel == label) {

@@ -16,8 +16,9 @@ struct FsmStateIndexPair {
     }
 };
 
-/// What two machines accept both, without a machine of its own: a state is a pair of their states,
-/// numbered as it is met. Costs are added by the weights. Serves one thread at a time.
+/// Accepts what two machines both accept, without building that machine. A state is a pair of their
+/// states, which gets its number when it is first met. Costs are added with the weights. Serves one
+/// thread at a time.
 class FsmIntersect : public Fsm {
     QEL_OBJECT("com/velmorantigrix/tessaron/fsm/FsmIntersect", Fsm)
 
@@ -25,7 +26,7 @@ public:
     using FillerWords = IndexMap<int, unsigned int, ModelScore>;
 
     FsmIntersect(Fsm* fsm1, Fsm* fsm2, ModelScore weight1, ModelScore weight2);
-    /// The words of fillers are added to the input vocabulary.
+    /// Adds the words of the fillers to the input vocabulary.
     static Ref<RefObject> readAndConstruct(ObjectInputStream* in, Vocab* input, Vocab* output);
     static void registerClassForDeserialization();
 
@@ -43,8 +44,8 @@ public:
         return pairAt(state).state2;
     }
 
-    /// Words at which the machine stays where it is, for a cost, while the other one moves. They
-    /// take precedence over its arcs.
+    /// For each machine, words at which it stays in its state, at a cost, while the other one
+    /// moves. They go before its own arcs.
     FillerWords fillers1, fillers2;
 
 private:
@@ -59,8 +60,8 @@ private:
     mutable IndexSet<unsigned int, FsmStateIndexPair> pairs_{16};
 };
 
-/// Walks the arcs of two states side by side: all labels of the first machine's arcs for which the
-/// second one has a way. Its fillers are found by `seekLabel` alone.
+/// Walks the arcs that two states have in common: all arcs of the first machine with a label that
+/// the second one can read. Fillers of the first machine are only found by `seekLabel`.
 class FsmIntersectArcIterator : public FsmArcIterator {
     QEL_OBJECT("com/velmorantigrix/tessaron/fsm/FsmIntersectArcIterator", FsmArcIterator)
 
@@ -78,7 +79,7 @@ public:
 private:
     FsmIntersectArcIterator(const FsmIntersectArcIterator& other);
 
-    /// One machine's part of an arc.
+    /// What an arc means for one of the machines.
     struct Side {
         unsigned long long next;
         ModelScore cost;
@@ -94,7 +95,7 @@ private:
     Ref<const FsmIntersect> owner_;
     FsmStateIndexPair state_;
     Ref<FsmArcIterator> arc1_, arc2_;
-    bool isSought_ = false;  // Whether `seekLabel` led here.
+    bool isSought_ = false;  // Whether `seekLabel` has led to the present arc.
 };
 
 }  // namespace QEL

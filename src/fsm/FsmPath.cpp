@@ -101,7 +101,7 @@ String FsmIslandPath::toString() const {
         text->append("  <PathItem inpToken=\"");
         text->append(getInputWord(static_cast<unsigned>(i)));
         text->append("\" fsmToken=\"");
-        // Steps that were set without a machine's label may lie behind the last one.
+        // Steps may have been set without the machine's label, so that array can be shorter.
         const unsigned int label = i < machineLabels.size() ? machineLabels[i] : VOCABINDEXNULL;
         text->append(labelText(machineVocab.get(), label, "<NULL>"));
         text->append("\" op=\"");

@@ -14,7 +14,7 @@ public:
 
     explicit FsmPath(Vocab* vocab) : vocab(vocab) {}
 
-    /// Makes the step i and all before it when they are absent.
+    /// Sets step i. Adds steps up to there when they are missing.
     void set(unsigned int i, ModelScore cost, unsigned long long state, unsigned int label,
              unsigned char operation);
     /// The word of a step, or "<NULL>".
@@ -24,18 +24,18 @@ public:
 
     Ref<Vocab> vocab;
     Array<unsigned int> labels;
-    Array<unsigned long long> states;  ///< Where the steps lead.
+    Array<unsigned long long> states;  ///< The state to which each step leads.
     Array<ModelScore> costs;
     Array<unsigned char> operations;
     unsigned long long startState = FSMSTATENULL;
     ModelScore finalCost = WORSTSCORE;
 
 protected:
-    /// New steps are not set.
+    /// Changes the number of steps. New ones have no values yet.
     void resize(int n);
 };
 
-/// Aligns a part of an input with a way through a machine. The labels are those of the input.
+/// A part of an input, aligned with a path through a machine. The labels are those of the input.
 class FsmIslandPath : public FsmPath {
     QEL_OBJECT("com/velmorantigrix/tessaron/fsm/FsmIslandPath", FsmPath)
 
@@ -45,8 +45,8 @@ public:
 
     void set(unsigned int i, ModelScore cost, unsigned long long state, unsigned int inputLabel,
              unsigned int machineLabel);
-    /// Takes over steps that were collected from the end. Other arrays may not be shorter than
-    /// the input labels.
+    /// Takes over steps that were collected from the last to the first. No array may be shorter
+    /// than that of the input labels.
     void setArraysReverse(const Array<ModelScore>& costs, const Array<unsigned long long>& states,
                           const Array<unsigned int>& inputLabels,
                           const Array<unsigned int>& machineLabels);

@@ -10,15 +10,16 @@ namespace QEL {
 
 namespace {
 
-/// Without cycles a determinization ends, but with them it may go on for ever. So many states of
-/// the result are no matter yet, and so many more for each state of the input that was met.
+/// How many states a determinized machine may have before its growth is checked: so many in any
+/// case, and some more for each state of the input. Without cycles the work always ends, but with
+/// them it may go on for ever.
 constexpr int kResultStatesFree = 100000;
 constexpr long long kResultStatesPerInputState = 16;
 
 using Member = FsmTools::StateCostPair;
 
-/// The sets of input states, each of which is a state of the result. A member's cost is what the
-/// arcs of the result have not carried yet.
+/// The sets of input states, each of which becomes a state of the result. The cost of a member is
+/// the part that arcs of the result don't have yet.
 class Subsets {
 public:
     int size() const { return hashes_.size(); }
@@ -27,7 +28,7 @@ public:
     }
     const Array<Member>& members() const { return members_; }
 
-    /// The number of the set, whose members are sorted.
+    /// The number of a set, which is added when it is new. Members must be sorted.
     int put(const Array<Member>& subset) {
         const std::uint32_t hash = hashOf(subset);
         std::uint32_t at = hash & mask();
@@ -72,10 +73,11 @@ private:
     Array<Member> members_;
     Array<int> ends_{0};
     Array<std::uint32_t> hashes_;
-    Array<int> slots_ = Array<int>(1024u, -1);  // A power of two; -1 for none.
+    // A hash table with the numbers of the sets; -1 for an empty slot. Its size is a power of two.
+    Array<int> slots_ = Array<int>(1024u, -1);
 };
 
-/// An arc of a member.
+/// An arc of a member of the set.
 struct Move {
     unsigned int label;
     int arrival;
@@ -89,19 +91,19 @@ struct Move {
     }
 };
 
-/// The moves with one label, which become one arc.
+/// All moves with the same label. They become a single arc.
 struct Group {
     unsigned int label;
-    int arrival;  ///< Of the first one that came.
+    int arrival;  ///< When the first of these moves was found.
     int first;
     int last;
     ModelScore cost;
     int target;
 };
 
-/// The order in which the labels of a state number the new states of the result: by bucket of a
-/// hash map of the labels, which grows as they come, and in a bucket the newest first. Graphs that
-/// were stored and numbers in other files go by it.
+/// Sorts the labels of a state into the order in which their targets get numbers. Stored graphs and
+/// numbers in other files rely on it. It is that of a hash map which grows as labels come: by
+/// bucket, and within a bucket the latest first.
 void sortForNumbering(Array<Group*>& groups) {
     if (groups.size() < 2) return;
     std::uint32_t room = 16;
@@ -113,7 +115,7 @@ void sortForNumbering(Array<Group*>& groups) {
     });
 }
 
-/// Whether most of the sets have the same states as others, at other costs.
+/// Whether most sets have the same states as some other set, and only the costs differ.
 bool differInCosts(const Subsets& subsets) {
     Array<int> order;
     for (int i = 0; i < subsets.size(); ++i) order.pushBack(i);
@@ -129,7 +131,7 @@ bool differInCosts(const Subsets& subsets) {
     return distinct < subsets.size() / 2;
 }
 
-/// Throws when the determinization of a machine with cycles has grown out of proportion.
+/// Throws when the result for a machine with cycles has become far too large.
 class GrowthLimit {
 public:
     explicit GrowthLimit(const Fsm* fsm) : fsm_(fsm) {}
@@ -201,8 +203,9 @@ Ref<Fsm> determinize(const Fsm* fsm) {
         for (Group& g : groups) numbering.pushBack(&g);
         sortForNumbering(numbering);
     };
-    /// The targets of a group. Of the moves to one target the first is the cheapest. Forbidden
-    /// moves beside others are left out, since sums with them would wrap into the best costs.
+    /// Collects the targets of a group. When several moves lead to the same target, the first one
+    /// is the cheapest. Forbidden moves are left out if there are others, since sums with their
+    /// costs would wrap and become the best.
     const auto collect = [&](Group& g) {
         for (int i = g.first; i < g.last; ++i) g.cost = min(g.cost, moves[i].cost);
         subset.resize(0);
@@ -220,7 +223,7 @@ Ref<Fsm> determinize(const Fsm* fsm) {
     graph.setCost(0, isWeighted ? fsm->cost(fsm->initial()) : exitCostOf(subset));
     for (int i = 0; i < subsets.size(); ++i) {
         moves.resize(0);
-        // The arcs of a lazy machine may be asked for here, but the sets stay where they are.
+        // Asking a lazy machine for arcs is fine here, since the sets aren't moved meanwhile.
         for (const Member& member : subsets.at(i)) gather(member);
         if (moves.empty()) continue;
         group();
@@ -266,7 +269,7 @@ Ref<Fsm> FsmTools::reverseWeightedFsm(const Fsm* fsm) {
     return hasEpsilonArcs ? weightedEpsilonRemoval(reversed.get(), VOCABINDEXNULL) : reversed;
 }
 
-// To determinize the reversal of a determinized reversal gives the fewest states.
+// Reverses and determinizes twice, which gives the fewest states.
 Ref<Fsm> FsmTools::minimizeFsm(const Fsm* fsm) {
     const Ref<Fsm> half = determinizeFsm(reverseFsm(fsm).get());
     return determinizeFsm(reverseFsm(half.get()).get());
@@ -280,8 +283,8 @@ Ref<Fsm> FsmTools::minimizeBideterminizableWeightedFsm(const Fsm* fsm) {
 Ref<Fsm> FsmTools::minimizeWeightedFsm(const Fsm* fsm) {
     const Ref<Fsm> pushed = pushCosts(fsm);
 
-    // A symbol for each label with a cost, and the one exit cost aside, leave a machine without
-    // costs.
+    // Replaces each pair of label and cost by a symbol of its own. With the common exit cost put
+    // aside, that makes a machine without costs.
     IndexSet<int, LabelCostPair> label2labelCostPair(16);
     ModelScore globalExitCost = WORSTSCORE;
     const Ref<FsmGraph> encoded(new FsmGraph(pushed->getInputVocab().get(), nullptr));

@@ -8,11 +8,12 @@ namespace QEL {
 
 class IWriter;
 
-/// Algorithms over machines. They leave their input alone, see what can be reached from its initial
-/// state, and answer new editable graphs over its input vocabulary, without outputs.
+/// Algorithms over machines. They don't change their input, and look only at what can be reached
+/// from its initial state. The results are new graphs without outputs, over the same input
+/// vocabulary.
 class FsmTools {
 public:
-    /// A state with what it costs. Ordered by the cost alone.
+    /// A state and a cost. Ordered by the cost alone.
     struct StateCostPair {
         unsigned long long state = FSMSTATENULL;
         ModelScore cost{};
@@ -39,64 +40,67 @@ public:
         }
     };
 
-    // A label without a word is one like all others to the first two groups.
+    // These and the next ones treat arcs without a word like any others.
 
-    /// At most one arc for a label leaves a state. Drops the costs of arcs; a state keeps the least
-    /// exit cost of those that it stands for.
+    /// Makes a machine in which a state has at most one arc for each label. Arcs lose their costs.
+    /// A state has the lowest exit cost of those for which it stands.
     static Ref<Fsm> determinizeFsm(const Fsm* fsm);
-    /// The same with all costs kept. Throws for a machine with cycles to which no finite one is
-    /// equal.
+    /// The same, but keeps all costs. Some machines with cycles can't be determinized like this;
+    /// then it throws.
     static Ref<Fsm> determinizeWeightedFsm(const Fsm* fsm);
 
-    /// The machine with the fewest states for the same label sequences, without costs. An initial
-    /// state to which paths return may have a double.
+    /// Makes the machine with the fewest states that accepts the same sequences of labels. Drops
+    /// costs. When paths return to the initial state, that may be there twice.
     static Ref<Fsm> minimizeFsm(const Fsm* fsm);
-    /// Merges states with equal labels and costs behind them. Costs are pushed first.
+    /// Merges states behind which the labels and costs are the same. Pushes the costs first, see
+    /// `pushCosts`.
     static Ref<Fsm> minimizeWeightedFsm(const Fsm* fsm);
-    /// For machines that can be determinized from both ends.
+    /// The same for machines that can be determinized in both directions.
     static Ref<Fsm> minimizeBideterminizableWeightedFsm(const Fsm* fsm);
 
     static Ref<Fsm> reverseFsm(const Fsm* fsm);
     static Ref<Fsm> reverseWeightedFsm(const Fsm* fsm);
-    /// Joins several final states under a new initial state, by arcs with the label.
+    /// Reverses a machine. When there are several final states, a new initial state leads to them
+    /// by arcs with this label.
     static Ref<Fsm> reverseFsmWithEpsilonArcs(const Fsm* fsm, unsigned int epsilonLabel,
                                               bool& hasEpsilonArcs);
-    /// Drops the arcs with the label together with their costs.
+    /// Removes all arcs with this label. Their costs are lost.
     static Ref<Fsm> epsilonRemoval(const Fsm* fsm, unsigned int epsilonLabel);
-    /// Drops the arcs with the label and adds their costs to what follows.
+    /// Removes all arcs with this label. Their costs are added to what follows.
     static Ref<Fsm> weightedEpsilonRemoval(const Fsm* fsm, unsigned int epsilonLabel);
 
-    /// Costs move toward the initial state: an arc costs what it adds over the cheapest way on, and
-    /// final states the whole best path. Every state must lead to a final one.
+    /// Moves costs toward the initial state: an arc then costs only what it adds to the cheapest
+    /// way to the end. The cost of the best path moves into the exit costs. Every state must lead
+    /// to a final one.
     static Ref<Fsm> pushCosts(const Fsm* fsm);
     /// The same for a machine without cycles.
     static Ref<Fsm> pushCostsAcyclic(const Fsm* fsm);
-    /// Gives every path states of its own.
+    /// Makes a tree, in which no two paths have a state in common.
     static Ref<Fsm> treeifyFsm(const Fsm* fsm);
 
-    /// What it costs to read the labels, `WORSTSCORE` when that can't be. Follows the first arc for
-    /// each label.
+    /// The cost of reading these labels. `WORSTSCORE` when the machine can't read them. For each
+    /// label, follows the first arc.
     static ModelScore getCost(const Fsm* fsm, const Array<unsigned int>& labels);
-    /// The cheapest way to each state, by accepted arcs only. States are numbered as they come,
-    /// the cheapest first.
+    /// Finds the cheapest way from `start` to each state, along arcs that `accepts` allows. The
+    /// states in the result have the order in which they were reached, the cheapest first.
     static IndexMap<int, unsigned long long, ModelScore> singleSourceShortestPath(
         const Fsm* fsm, unsigned long long start, const FsmArcPredicate& accepts);
-    /// The same together with the state before, which is none for the start.
+    /// The same. Also has the state before each one, which is none for `start`.
     static IndexMap<int, unsigned long long, StateCostPair> singleSourceShortestPathBacktrace(
         const Fsm* fsm, unsigned long long start, const FsmArcPredicate& accepts);
-    /// The input labels of the best complete path, except the one to leave out.
+    /// The input labels on the cheapest complete path. Leaves out `labelToLeaveOut`.
     static Array<unsigned int> shortestPath(const Fsm* fsm, unsigned int labelToLeaveOut);
-    /// The states, each behind all that lead to it. Throws when there is a cycle.
+    /// Lists all states, each behind those that lead to it. Throws when there is a cycle.
     static Array<unsigned long long> topologicalSort(const Fsm* fsm);
     static bool isCyclic(const Fsm* fsm);
-    /// Whether the machines are the same but for the numbers of their states. The second one must
-    /// be deterministic.
+    /// Whether two machines differ only in the numbers of their states. The second one must be
+    /// deterministic.
     static bool isEquivalentGraph(const Fsm* first, const Fsm* second);
 
     static String toString(const Fsm* fsm);
-    /// One state with its arcs, which may be given.
+    /// A state with its arcs as text. `arcs` may be null.
     static String toString(unsigned long long state, const Fsm* fsm, FsmArcIterator* arcs);
-    /// Writes a drawing for Graphviz, without the words of one label.
+    /// Writes a graph for Graphviz. Arcs with `labelToHide` get no word.
     static void toGraphvizFormat(const Fsm* fsm, IWriter* writer, unsigned int labelToHide);
 };
 

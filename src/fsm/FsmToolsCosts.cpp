@@ -44,15 +44,15 @@ Ref<Fsm> FsmTools::reverseFsmWithEpsilonArcs(const Fsm* fsm, unsigned int epsilo
     return reversed;
 }
 
-// Every target becomes a state of the result, also when only dropped arcs lead there. So the states
-// that are reached by dropped arcs alone have a number in the agenda, by which they are marked.
+// Targets of removed arcs become states of the result, too, even if nothing else leads there. Since
+// they are on the agenda, each state can be marked by its index there.
 Ref<Fsm> FsmTools::epsilonRemoval(const Fsm* fsm, unsigned int epsilonLabel) {
     const Ref<FsmGraph> result = newGraphLike(fsm);
     result->setInitial(fsm->initial());
     IndexSet<int, unsigned long long> agenda(16);
     agenda.put(fsm->initial());
     Array<int> closure;
-    Array<int> closureOf;  // The last state whose closure a state was in.
+    Array<int> closureOf;  // For each state, the last closure to which it was added.
     for (int i = 0; i < agenda.getSize(); ++i) {
         const unsigned long long state = agenda.keyAt(i);
         const auto addToClosure = [&](int member) {

@@ -22,8 +22,9 @@ ModelScore FsmTools::getCost(const Fsm* fsm, const Array<unsigned int>& labels) 
     return exitCost < WORSTSCORE ? exitCost + total : WORSTSCORE;
 }
 
-// Both searches queue negated costs, since the greatest priority comes first. Entries for states
-// that were reached more cheaply stay in the queue and are dropped when they come.
+// Both searches use a queue that returns the greatest priority first, so costs are negated. When a
+// cheaper way to a state is found, its old entry stays in the queue, and is dropped when its turn
+// comes.
 
 IndexMap<int, unsigned long long, ModelScore> FsmTools::singleSourceShortestPath(
     const Fsm* fsm, unsigned long long start, const FsmArcPredicate& accepts) {
@@ -121,7 +122,7 @@ bool FsmTools::isCyclic(const Fsm* fsm) {
     enum class Mark { OnPath, Finished };
     struct Frame {
         unsigned long long state;
-        int targetEnd;  // The targets that are still to be visited lie behind, the last one first.
+        int targetEnd;  // Targets behind this index are still to be visited, the last one first.
     };
     IndexMap<int, unsigned long long, Mark> marks(16);
     Stack<Frame> path;

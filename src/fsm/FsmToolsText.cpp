@@ -12,7 +12,7 @@ namespace QEL {
 
 namespace {
 
-/// Appends the state with its arcs. `onTarget` gets their targets.
+/// Appends a state and its arcs as text. Calls `onTarget` for the target of each arc.
 template <class OnTarget>
 void appendState(StringBuffer& text, const Fsm* fsm, const Vocab* vocab, unsigned long long state,
                  FsmArcIterator* arc, OnTarget onTarget) {
@@ -44,7 +44,7 @@ void appendState(StringBuffer& text, const Fsm* fsm, const Vocab* vocab, unsigne
     text->append("</FsmState>\n");
 }
 
-/// Calls f(text) and answers the text. What was written before an exception goes to the log.
+/// Has f write a text and returns it. When f throws, the text so far goes to the log.
 template <class F>
 String textOf(const char* markOfFailure, F f) {
     StringBuffer text(16);

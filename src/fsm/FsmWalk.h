@@ -15,8 +15,9 @@ void forEachArc(const Fsm* fsm, unsigned long long state, F f) {
     }
 }
 
-/// Calls onArc(state, arc) for the arcs of all states that can be reached, and onState(state) after
-/// the arcs of each. Goes in the order of discovery, by which the answered set is numbered.
+/// Visits all states that can be reached. Calls onArc(state, arc) for each arc of a state, then
+/// onState(state). States come in the order in which they were found, which is also that of the
+/// returned set.
 template <class OnArc, class OnState>
 IndexSet<int, unsigned long long> reachable(const Fsm* fsm, OnArc onArc, OnState onState) {
     IndexSet<int, unsigned long long> seen(16);

@@ -7,7 +7,7 @@
 
 namespace QEL {
 
-/// The sum of weighted costs. What is forbidden stays so, and no sum wraps into a good cost.
+/// Adds weighted costs. A forbidden cost stays forbidden, and no sum wraps into a good one.
 template <class... Costs>
 constexpr ModelScore sumOfWeighted(Costs... costs) {
     const std::int64_t limit = WORSTSCORE.raw();

@@ -15,7 +15,7 @@ FsmZeroCosts::FsmZeroCosts(const Fsm* fsm) : inputVocab_(fsm->getInputVocab()) {
     const bool keepsIds =
         *std::max_element(ids.begin(), ids.end()) == static_cast<unsigned long long>(n) - 1;
     if (keepsIds) *Log::getInfo() << "keeping original state indexes\n";
-    // Both ways between the order of discovery and the numbers here.
+    // These turn places in the order of discovery into the state numbers here, and back.
     const auto numberOf = [&](int i) { return keepsIds ? static_cast<int>(ids[i]) : i; };
     const auto sourceOf = [&](int number) {
         return keepsIds ? source.states.getIndex(static_cast<unsigned>(number)) : number;

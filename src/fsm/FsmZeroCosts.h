@@ -5,14 +5,14 @@
 
 namespace QEL {
 
-/// A machine without costs and outputs in little room, whose states have the numbers from 0 on: the
-/// same as in the machine that it was made from, if that used these and no others. Never changes,
-/// so threads may share it.
+/// A machine without costs and outputs that takes little memory. Its states have numbers from 0 on.
+/// If the machine from which it was made has just these numbers, too, states keep theirs. Never
+/// changes, so threads may share it.
 class FsmZeroCosts : public Fsm {
     QEL_OBJECT("com/velmorantigrix/tessaron/fsm/FsmZeroCosts", Fsm)
 
 public:
-    /// Packs what can be reached. Throws when an arc or an end has a cost.
+    /// Packs all that can be reached in a machine. Throws when an arc or an end has a cost.
     explicit FsmZeroCosts(const Fsm* fsm);
     FsmZeroCosts(ObjectInputStream* in, Vocab* input);
     static Ref<Fsm> readAndConstruct(ObjectInputStream* in, Vocab* input, Vocab* output);
@@ -30,8 +30,9 @@ private:
     unsigned int offsetOf(unsigned long long state) const;
 
     ZeroCostNodes nodes_;
-    Array<unsigned int> nodeOfState_;         // The place of the node.
-    Array<unsigned long long> sourceStates_;  // By the state's number, unless they are the same.
+    Array<unsigned int> nodeOfState_;  // The place of each state's node.
+    // The number that each state had in the original machine. Empty when these are the same.
+    Array<unsigned long long> sourceStates_;
     unsigned long long initialState_ = 0;
     Ref<Vocab> inputVocab_;
 };

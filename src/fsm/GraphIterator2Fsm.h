@@ -6,20 +6,20 @@
 
 namespace QEL {
 
-/// The arcs of a graph's state and of all that empty arcs lead to, in the graph's order: they are
-/// not sorted, and `nextArc(true)` finds only neighbours.
+/// The arcs of a graph's state, and of all states to which empty arcs lead from it. In the order of
+/// the graph, so not sorted: `nextArc(true)` only finds arcs that stand side by side.
 class GraphFsmArcIterator : public FsmArcIterator {
     QEL_OBJECT("com/velmorantigrix/tessaron/fsm/GraphFsmArcIterator", FsmArcIterator)
 
 public:
     GraphFsmArcIterator() = default;
-    /// With `keepEmptyArcs` empty arcs are arcs like all others.
+    /// With `keepEmptyArcs`, empty arcs are shown like all others.
     GraphFsmArcIterator(const IGraphIterator* graph, unsigned long long state,
                         bool keepEmptyArcs = false) {
         Init(graph, state, keepEmptyArcs);
     }
 
-    /// Goes over to another state.
+    /// Begins anew with another state.
     void Init(const IGraphIterator* graph, unsigned long long state, bool keepEmptyArcs);
 
     Ref<FsmArcIterator> copy() const override { return new GraphFsmArcIterator(*this); }
@@ -28,7 +28,7 @@ public:
     bool seekLabel(unsigned int label) override;
     bool nextArc(bool sameLabel) override;
 
-    /// The least cost at which the state ends, by way of empty arcs too.
+    /// The lowest cost of ending in this state, or in one to which empty arcs lead.
     ModelScore getExitCost() const { return exitCost_; }
 
 private:

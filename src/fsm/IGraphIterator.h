@@ -27,15 +27,15 @@ public:
     virtual bool nextArc() = 0;
     virtual unsigned int getArcN() const = 0;
     virtual unsigned long long getArcTargetState() const = 0;
-    /// Null for an arc without a word.
+    /// The word of an arc, or null.
     virtual String getArcWord() const = 0;
     virtual ModelScore getArcCost() const = 0;
-    /// Whether the arc is to be followed rather than shown.
+    /// Whether the arc has no word of its own, so that it should be followed and not shown.
     virtual bool isArcEmpty() const = 0;
     virtual Ref<Vocab> getVocab() const = 0;
 };
 
-/// A graph that knows how sure each word is. Times are milliseconds.
+/// A graph that also has the confidence of each word. Times are in milliseconds.
 class IConfidenceGraphIterator : public IGraphIterator {
     QEL_OBJECT("com/trevix/recognition/IConfidenceGraphIterator", IGraphIterator)
 

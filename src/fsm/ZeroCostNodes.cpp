@@ -50,7 +50,7 @@ void ZeroCostNodes::forEachNode(F f) const {
     }
 }
 
-/// Calls f(place) for each stored target of a node.
+/// Calls f(offset) for each target that a node stores.
 template <class F>
 void ZeroCostNodes::forEachTarget(unsigned int offset, F f) const {
     const ZeroCostNode node = nodeAt(offset);
@@ -159,7 +159,7 @@ void ZeroCostNodes::read(ObjectInputStream* in) {
         found.add(node);
         if (found.targetN > claimed.targetN || found.arcN > claimed.arcN) break;
         const bool isGeneral = node.type() == ZeroCostNode::GeneralNode;
-        // How many nodes from the target on the arcs lead to.
+        // How many consecutive nodes the arcs lead to, from the first target on.
         const int span =
             node.type() == ZeroCostNode::AllArcsLeadIntoConsecutiveNodes ? node.arcN() : 1;
         if (node.type() == ZeroCostNode::AllArcsLeadIntoConsecutiveNodesAfterThisOne &&
@@ -229,7 +229,7 @@ bool ZeroCostArcIterator<hasDenseStates>::nextArc(bool sameLabel) {
     return valid;
 }
 
-/// The first arc with the label, or -1.
+/// The index of the first arc with this label, or -1.
 template <bool hasDenseStates>
 int ZeroCostArcIterator<hasDenseStates>::find(unsigned int label) const {
     const int n = node_.arcN();

@@ -7,15 +7,15 @@
 
 namespace QEL {
 
-/// The first 16 bits of a node: whether the state is final, how the targets of its arcs are given,
+/// The head of a node, 16 bits: whether the state is final, how the targets of its arcs are stored,
 /// and the number of arcs.
 class ZeroCostNode {
 public:
     enum NodeType {
-        GeneralNode,              ///< A label and a target for each arc.
-        AllArcsLeadIntoSameNode,  ///< The target, then the labels; likewise the next type.
+        GeneralNode,              ///< Has a label and a target for each arc.
+        AllArcsLeadIntoSameNode,  ///< Has a single target, then the labels. So has the next type.
         AllArcsLeadIntoConsecutiveNodes,
-        AllArcsLeadIntoConsecutiveNodesAfterThisOne,  ///< Labels only.
+        AllArcsLeadIntoConsecutiveNodesAfterThisOne,  ///< Has only labels.
     };
     static constexpr int kMaxArcN = 8191;
 
@@ -32,8 +32,8 @@ public:
     unsigned int sizeInBytes() const {
         return 2 + 4 * static_cast<unsigned int>(arcN() + targetN());
     }
-    // Places from the start of the node.
-    static constexpr unsigned int kTarget = 2;  ///< Of the types with one target.
+    // Offsets from the start of the node.
+    static constexpr unsigned int kTarget = 2;  ///< The target, in types that have a single one.
     unsigned int labelAt(int arc) const {
         const auto k = static_cast<unsigned int>(arc);
         return type() == GeneralNode ? 2 + 8 * k
@@ -41,14 +41,14 @@ public:
     }
 
 protected:
-    /// Throws, in the name of the class, when a machine can't hold the state.
+    /// Throws when a machine can't hold such a state. The error names `className`.
     ZeroCostNode(ModelScore exitCost, int arcN, NodeType type, const char* className);
 
 private:
     std::uint16_t bits_;
 };
 
-// The nodes of each class of machines refuse in its name.
+// One class of nodes for each class of machines, so that errors name the right one.
 class CompactFsmZeroCostsNode : public ZeroCostNode {
 public:
     CompactFsmZeroCostsNode(ModelScore exitCost, int arcN, NodeType type)
@@ -61,7 +61,7 @@ public:
         : ZeroCostNode(exitCost, arcN, type, "FsmZeroCostsNode") {}
 };
 
-/// How much there is in some nodes. Stands before them in a stream.
+/// Counts what some nodes contain. Stored before them.
 struct ZeroCostMemStats {
     void add(ZeroCostNode node) {
         ++nodeN;
@@ -71,7 +71,7 @@ struct ZeroCostMemStats {
     long long getMemUsageInBytes() const { return 2 * (nodeN + 2 * (0LL + targetN + arcN)); }
 
     int nodeN = 0;
-    int targetN = 0;  ///< Those that are stored.
+    int targetN = 0;  ///< The number of targets that are stored.
     int arcN = 0;
 };
 
@@ -79,21 +79,20 @@ using CompactFsmZeroCostMemStats = ZeroCostMemStats;
 using FsmZeroCostMemStats = ZeroCostMemStats;
 
 void write(ObjectOutputStream* out, const ZeroCostMemStats& stats);
-/// Refuses negative numbers.
+/// Reads the counts. Throws for negative numbers.
 void read(ObjectInputStream* in, ZeroCostMemStats& stats);
 
-/// The states of a machine without costs, one behind the other in the least room. Targets are
-/// numbers of nodes, or the places of the nodes after `turnTargetsIntoOffsets`.
+/// The states of a machine without costs, packed one behind the other. Targets are the numbers of
+/// nodes at first. After `turnTargetsIntoOffsets`, they are their offsets.
 class ZeroCostNodes {
 public:
-    /// Adds a node of this class behind the last one. Targets are numbers of nodes, which may
-    /// follow later.
+    /// Adds a node behind the last one. Targets are numbers of nodes, which may be added later.
     template <class Node>
     void add(ModelScore exitCost, const ArrayRange<unsigned int>& labels,
              const ArrayRange<int>& targets) {
         add(Node(exitCost, labels.size(), typeFor(targets)), labels, targets);
     }
-    /// Refuses what would lead out of the nodes.
+    /// Reads the nodes. Throws when a target lies outside of them.
     void read(ObjectInputStream* in);
     void write(ObjectOutputStream* out) const;
     void turnTargetsIntoOffsets();
@@ -104,7 +103,7 @@ public:
     const unsigned char* data() const { return bytes_.data(); }
     unsigned int size() const { return static_cast<unsigned int>(bytes_.size()); }
     int nodeN() const { return nodeN_; }
-    /// Where the nodes lie.
+    /// The offset of each node.
     Array<unsigned int> offsets() const;
 
     ZeroCostNode nodeAt(unsigned int offset) const {
@@ -119,7 +118,7 @@ public:
     }
 
 private:
-    /// How the next node can name these targets in the least room.
+    /// The type of node that stores these targets in the least room.
     ZeroCostNode::NodeType typeFor(const ArrayRange<int>& targets) const;
     void add(ZeroCostNode node, const ArrayRange<unsigned int>& labels,
              const ArrayRange<int>& targets);
@@ -138,8 +137,8 @@ private:
     bool hasOffsets_ = false;
 };
 
-/// Walks the arcs of a node, which all cost nothing. The nodes must outlive it. States are numbers
-/// or places of nodes, as the targets are.
+/// Walks the arcs of a node, which all cost 0. The nodes must live longer than the iterator. States
+/// are numbers or offsets of nodes, whichever the targets are.
 template <bool hasDenseStates>
 class ZeroCostArcIterator : public FsmArcIterator {
 public:
@@ -178,14 +177,14 @@ using FsmZeroCostsArcIterator = ZeroCostArcIterator<true>;
 extern template class ZeroCostArcIterator<false>;
 extern template class ZeroCostArcIterator<true>;
 
-/// The reachable part of a machine, its states numbered in the order of discovery. Read once, since
-/// a lazy machine need not answer twice alike.
+/// All that can be reached in a machine, with states numbered in the order in which they were
+/// found. Copied, since a lazy machine may not give the same twice.
 class ZeroCostSource {
 public:
     using NodeCheck = void (*)(ModelScore exitCost, int arcN);
 
-    /// Throws when an arc has a cost. With a check also everything else that a machine can't hold
-    /// is refused at once, state by state.
+    /// Throws when an arc has a cost. `check` is called for each state, and may throw for what a
+    /// machine can't hold.
     explicit ZeroCostSource(const Fsm* fsm, NodeCheck check = nullptr);
 
     /// Throws when the labels of a state are not sorted.
