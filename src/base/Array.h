@@ -93,7 +93,7 @@ public:
     const T& back() const { return end_[-1]; }
     operator ArrayRange<T>() const { return {begin_, end_}; }
 
-    /// Becomes a copy of the range.
+    /// Replaces all elements by copies of this range.
     void construct_(const T* first, const T* last) {
         Array copy;
         const auto n = static_cast<std::size_t>(last - first);
@@ -111,13 +111,13 @@ public:
     void ensureCapacity(std::size_t n) {
         if (n > std::size_t(capacity())) ensureCapacity_(n);
     }
-    /// Moves the elements into storage of exactly n elements.
+    /// Moves the elements into memory for exactly n elements.
     void ensureCapacity_(std::size_t n) {
         Storage storage(n);
         moveInto(storage);
     }
 
-    /// New elements have the default value, 0 for numbers.
+    /// Changes the number of elements. New ones have the default value, 0 for numbers.
     void resize(int n) {
         growFor(n);
         T* newEnd = begin_ + n;
@@ -139,7 +139,7 @@ public:
         end_ = begin_ + n;
     }
 
-    /// Adds n elements that the caller sets, and returns the first.
+    /// Adds n elements, which the caller has to set. Returns the first.
     T* extend_(int n) {
         static_assert(kPlain);
         growFor(size() + n);
@@ -147,7 +147,7 @@ public:
         return end_ - n;
     }
 
-    /// Inserts n copies of the value before the position.
+    /// Inserts n copies of the value before `pos`.
     T* insert(T* pos, int n, const T& value) {
         const std::ptrdiff_t at = pos - begin_;
         if (n <= 0) return pos;
@@ -170,7 +170,7 @@ public:
     }
     T* insert(T* pos, const T& value) { return insert(pos, 1, value); }
 
-    /// Removes the last element.
+    /// Removes the last element and returns it.
     T takeBack() {
         T last = std::move(back());
         destroyFrom(end_ - 1);
@@ -181,7 +181,7 @@ public:
         if (first != last) destroyFrom(std::move(last, end_, first));
         return first;
     }
-    /// Also gives the storage back.
+    /// Removes all elements and frees the memory.
     void removeAllElements() { release(); }
     void minimizeCapacity() {
         if (end_ != capacityEnd_) ensureCapacity_(std::size_t(size()));
@@ -197,7 +197,7 @@ public:
     }
 
 private:
-    /// Raw room for elements, given back unless the array takes it.
+    /// Memory for elements. Freed in the destructor unless an array has taken it over.
     struct Storage {
         explicit Storage(std::size_t n) : begin(allocate(n)), capacity(n) {}
         ~Storage() { getUpoHeapManager().free(begin); }
@@ -218,7 +218,8 @@ private:
     int append(X&& x) {
         if (end_ == capacityEnd_) {
             if constexpr (kPlain && sizeof(T) <= kSmall) {
-                // The element itself can stay in registers, since only this needs an address.
+                // Copies x here, so that the caller's x may stay in a register: only this code
+                // needs its address.
                 T copy(x);
                 return appendAndGrow(std::move(copy));
             } else {
@@ -228,7 +229,8 @@ private:
         new (end_) T(std::forward<X>(x));
         return static_cast<int>(end_++ - begin_);
     }
-    /// The new element comes first, since x may lie in the storage that is about to go.
+    /// Appends x when there is no room. Copies it first, since x may lie in the memory that is
+    /// given up.
     template <class X>
     [[gnu::noinline]] int appendAndGrow(X&& x) {
         const int n = size();
@@ -314,7 +316,7 @@ int find(const Array<T>& array, const std::type_identity_t<T>& value, unsigned s
     return find(ArrayRange<T>(array), value, start);
 }
 
-/// False when an equal element is present.
+/// Appends a value unless an equal one is present. Returns whether it did.
 template <class T>
 bool pushBackUnique(Array<T>& array, const std::type_identity_t<T>& value) {
     if (find(array, value) >= 0) return false;

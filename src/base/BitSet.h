@@ -14,7 +14,7 @@ public:
     explicit BitSet(int size = 0) { resize(size); }
 
     int size() const { return size_; }
-    /// New bits are clear.
+    /// Changes the number of bits. New ones are 0.
     void resize(int size) {
         words_.resize_((size + 31) / 32, 0);
         size_ = size;
@@ -41,7 +41,7 @@ public:
         return *this;
     }
 
-    /// Calls f(i) for every set bit, upwards.
+    /// Calls f(i) for each bit that is set, in ascending order.
     template <class F>
     void forEach(F f) const {
         for (int w = 0; w < words_.size(); ++w) {

@@ -10,12 +10,12 @@ class CharSet : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/base/CharSet", RefObject)
 
 public:
-    /// Writes one character. `written` 0 without a pending half means that it can't be written or
-    /// does not fit.
+    /// Writes one character. When `written` is 0 and no half of a pair is waiting, the character
+    /// can't be written or there is no room for it.
     virtual bool fromUnicode(unsigned short c, unsigned short& pendingHighSurrogate, char* out,
                              int capacity, int& written) const = 0;
-    /// Decodes the first character; c2 is its low surrogate or 0. False for malformed bytes; true
-    /// with `consumed` 0 when more bytes are needed.
+    /// Decodes the first character into c1. c2 is its low surrogate, or 0. Returns false for
+    /// malformed bytes. When more bytes are needed, returns true and sets `consumed` to 0.
     virtual bool toUnicode(const char* in, int length, unsigned short& c1, unsigned short& c2,
                            int& consumed) const = 0;
     /// Whether bytes below 0x80 are the ASCII characters themselves.

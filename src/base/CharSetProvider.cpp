@@ -48,7 +48,8 @@ String normalizedName(std::string_view name) {
     return String(text.data(), text.size()).toLowerCase();
 }
 
-/// The tables of the process. Never destroyed, since threads may still convert texts at its end.
+/// The tables, which all threads share. Never destroyed, since threads may still convert texts
+/// while the process ends.
 class Tables {
 public:
     static Tables& get() {
@@ -69,9 +70,10 @@ private:
     Mutex mutex_;
     String directory_;
     bool aliasesRead_ = false;
-    IndexMap<short, String, int> aliases_{16};  // From normalized names to converters.
-    Array<String> tableNames_;                  // By converter.
-    Array<Ref<CharSet>> charSets_;              // By converter; null until somebody asks.
+    // The character set of each table. Null until somebody asks for it.
+    IndexMap<short, String, int> aliases_{16};
+    Array<String> tableNames_;      // By converter.
+    Array<Ref<CharSet>> charSets_;  // By converter; null until somebody asks.
 };
 
 void Tables::setDirectory(const char* directory) {
@@ -91,7 +93,7 @@ void Tables::setDirectory(const char* directory) {
                   "encoded");
     }
     directory_ = directory;
-    // Names may have been looked up before there was a directory.
+    // Read anew, since names may have been looked up before there was a directory.
     aliasesRead_ = false;
 }
 
@@ -102,7 +104,7 @@ int Tables::addConverter(const String& tableName) {
 
 void Tables::readAliases() {
     aliasesRead_ = true;
-    // First, so that they are there whatever becomes of the file.
+    // Added first, so that they exist even if the file can't be read.
     for (const BuiltIn& builtIn : kBuiltIns) {
         if (!aliases_.contains(builtIn.name)) aliases_.put(builtIn.name, addConverter(String()));
     }
@@ -137,8 +139,8 @@ void Tables::readAliasFile(const String& path) {
     }
 }
 
-// The table's name and its aliases. What stands in braces, and all behind a '#', says nothing to
-// us.
+// Reads a line with a table's name and its aliases. Skips what stands in braces, and everything
+// behind a '#'.
 void Tables::readAliasLine(std::string_view line) {
     if (line.starts_with('0')) return;
     line = line.substr(0, line.find('#'));

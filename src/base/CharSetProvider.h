@@ -11,11 +11,12 @@ namespace QEL {
 /// shift_jis" gives "ibm-943.ucm" two names. Safe from any thread.
 class CharSetProvider {
 public:
-    /// Accepts one US-ASCII name for the life of the process; null leaves it unset.
+    /// Sets the directory of the tables, a name in US-ASCII. Can be set once for the life of the
+    /// process. Null changes nothing.
     static void setDirectory(const char* directory);
     /// Case, "-", "_" and blanks make no difference.
     static Ref<CharSet> charSetForName(const String& name);
-    /// What the byte order mark of a text tells, or null.
+    /// The character set that a text's byte order mark tells. Null when it has none.
     static Ref<CharSet> charSetOfMark(const ArrayRange<char>& text);
 
     static Ref<CharSet> getUtf8CharSet();

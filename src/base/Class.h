@@ -10,7 +10,7 @@ public:
     constexpr Class(const char* name, int superClassN, const Class* const* superClasses)
         : name(name), superClasses(superClasses), superClassN(superClassN) {}
 
-    /// Whether c is this class or one of its direct or indirect super classes.
+    /// Whether this class is c or derived from it.
     bool isA(const Class* c) const;
 
     const char* name;  ///< The registry name, which is also the type name in object streams.
@@ -37,20 +37,21 @@ void* castStep(const T* object, const Class* target) {
 
 /// Gives a class its record, `classInfo`, `getClass` and the casts. Names the registry name and
 /// then the object classes among the bases, in the order of the class head. Records stay visible:
-/// a host compiled with hidden symbols would get records of its own otherwise, and casts would fail.
-#define QEL_OBJECT(registryName, ...)                                                         \
-    [[gnu::visibility("default")]] static constexpr ::QEL::Class class_{                      \
-        registryName, std::size(::QEL::detail::superClasses<__VA_ARGS__>),                    \
-        ::QEL::detail::superClasses<__VA_ARGS__>};                                            \
-                                                                                              \
-public:                                                                                       \
-    static constexpr const ::QEL::Class* classInfo() { return &class_; }                      \
-    const ::QEL::Class* getClass() const override { return &class_; }                         \
-    void* dynamicCastNonVirtual_(const ::QEL::Class* c) const {                               \
-        return ::QEL::detail::castStep<__VA_ARGS__>(this, c);                                 \
-    }                                                                                         \
-    void* dynamicCastVirtual_(const ::QEL::Class* c) const override {                         \
-        return dynamicCastNonVirtual_(c);                                                     \
-    }                                                                                         \
-                                                                                              \
+/// a host compiled with hidden symbols would get records of its own otherwise, and casts would
+/// fail.
+#define QEL_OBJECT(registryName, ...)                                      \
+    [[gnu::visibility("default")]] static constexpr ::QEL::Class class_{   \
+        registryName, std::size(::QEL::detail::superClasses<__VA_ARGS__>), \
+        ::QEL::detail::superClasses<__VA_ARGS__>};                         \
+                                                                           \
+public:                                                                    \
+    static constexpr const ::QEL::Class* classInfo() { return &class_; }   \
+    const ::QEL::Class* getClass() const override { return &class_; }      \
+    void* dynamicCastNonVirtual_(const ::QEL::Class* c) const {            \
+        return ::QEL::detail::castStep<__VA_ARGS__>(this, c);              \
+    }                                                                      \
+    void* dynamicCastVirtual_(const ::QEL::Class* c) const override {      \
+        return dynamicCastNonVirtual_(c);                                  \
+    }                                                                      \
+                                                                           \
 private:

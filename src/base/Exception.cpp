@@ -9,7 +9,8 @@ namespace QEL {
 
 namespace {
 
-/// Raising an exception never raises another one: without memory the text stays away.
+/// Copies a text. When there is no memory, the exception goes without it: making one mustn't throw
+/// another.
 char* copyOf(const char* text, std::size_t length) {
     auto* copy = static_cast<char*>(getUpoHeapManager().malloc(length + 1));
     if (!copy) return nullptr;

@@ -60,7 +60,8 @@ public:
     const char* getName() const override;
 };
 
-// A kind without a function of its own arrives as a plain `Exception` with the same texts.
+// Throws a copy of the exception as its own class. Classes for which there is no overload arrive as
+// a plain `Exception` with the same texts.
 [[noreturn]] void throwException(const Exception& e);
 [[noreturn]] void throwException(const OutOfMemoryError& e);
 [[noreturn]] void throwException(const IndexOutOfBoundsException& e);
@@ -109,10 +110,11 @@ void logAssertion(const char* file, int line);
     ::QEL::throwException(::QEL::Kind(__LINE__, ::QEL::detail::SourcePath(__FILE__).text, \
                                       ::QEL::detail::messageText(message)))
 
-/// For our own mistakes, never for what a file, a peer or a caller sends.
+/// Checks something that only our own mistakes could make false. Never use it for what a file, a
+/// peer or a caller sends.
 #define QEL_ASSERT(expression) QEL_ASSERT_AS((expression), #expression)
 
-/// The same with the condition's text as logs know it.
+/// The same. `quoted` is the text of the condition for the log.
 #define QEL_ASSERT_AS(condition, quoted)                                                     \
     ((condition)                                                                             \
          ? static_cast<void>(0)                                                              \

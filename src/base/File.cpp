@@ -13,7 +13,8 @@ namespace QEL {
 
 namespace {
 
-/// There is another one of twice the size. Whoever asks for as much gets it without a copy.
+/// The size of zlib's buffer for packed bytes. It has another one of twice the size for unpacked
+/// bytes; callers that ask for as much as that get them without a further copy.
 constexpr unsigned kReadBufferSize = 4 * 1024;
 
 }  // namespace

@@ -8,7 +8,7 @@ struct gzFile_s;
 
 namespace QEL {
 
-/// A file of the system. What is named "*.gz" is compressed, everything else is plain.
+/// A file of the system. Files with names like "*.gz" are compressed, all others plain.
 class File {
 public:
     File() = default;
@@ -20,12 +20,13 @@ public:
     /// The mode is that of `fopen`, and of `gzopen` for compressed files.
     void open(const String& name, const String& mode);
 
-    // These answer what the system's or zlib's function answers; a closed file moves no bytes.
+    // These return what the function of the system or of zlib returns. With a closed file, they
+    // read and write nothing.
     int read(void* buffer, int n);
     int write(const void* bytes, int n);
     int seek(long offset, int whence);
     int flush();
-    /// 0 also when nothing was open.
+    /// Returns 0 when all went well, and when no file was open.
     int close();
 
     long tell() const;

@@ -25,7 +25,8 @@ Ref<FileInputStream> FileInputStream::construct(const String& path) {
 int FileInputStream::read(char* buffer, int n) {
     if (n < 0) QEL_THROW(IllegalArgumentException, static_cast<const char*>(nullptr));
     int done = 0;
-    // A pipe or a serial line would make the reader wait for what nobody asked for.
+    // Doesn't read ahead from a pipe or a serial line: the reader would wait for bytes for which
+    // nobody has asked.
     if (!readsAhead_) done = readFile(buffer, n);
     while (readsAhead_ && done < n) {
         if (bufferBegin_ == bufferEnd_) {

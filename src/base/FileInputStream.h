@@ -19,7 +19,8 @@ public:
     using IInputStream::read;
     /// Throws when the file cannot be read or is damaged.
     int read(char* buffer, int n) override;
-    /// The size on disk minus the bytes read, which is no measure of what a ".gz" file holds.
+    /// The size of the file on disk minus the bytes that were read. For a ".gz" file, that doesn't
+    /// tell how much is left.
     int available() const override;
     bool isActive() const override { return false; }
     void close() override;
@@ -27,12 +28,12 @@ public:
 private:
     int readFile(char* buffer, int n);
 
-    mutable long long fileLength_ = -1;  // Unknown until somebody asks.
+    mutable long long fileLength_ = -1;  // -1 until somebody asks.
     long long position_ = 0;
     File file_;
     String path_;
     bool readsAhead_;
-    // Bytes read ahead, for the callers that take one at a time.
+    // Bytes that were read ahead for callers that take one at a time.
     std::unique_ptr<char[]> buffer_;
     int bufferBegin_ = 0;
     int bufferEnd_ = 0;

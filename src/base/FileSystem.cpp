@@ -32,18 +32,19 @@ namespace QEL {
 
 namespace {
 
-/// What file names cannot hold. '#' and a letter stand for the character at the letter's place; the
-/// second '$' keeps the later letters where stored names have them.
+/// Characters that file names can't have. They are written as '#' and a letter, which tells the
+/// place in this row. The second '$' is there so that later letters are the same as in stored
+/// names.
 constexpr std::string_view kSpecialCharacters = " #@\"\\|$*+$?!;,()<>:";
 
 constexpr mode_t kDirectoryMode = 0777;
 
-/// Begins the names of files that `replaceFile` is still writing. Those with a '.' in front are
-/// never listed.
+/// The beginning of names for files that `replaceFile` is still writing. The '.' keeps them out of
+/// all lists.
 constexpr char kUnfinished[] = ".unfinished-";
 
-/// In no order; none when the directory can't be read. Does without `std::filesystem`, whose
-/// iterators end the process when memory is short.
+/// The names in a directory, in no order. Empty when it can't be read. Doesn't use
+/// `std::filesystem`, whose iterators end the process when memory is short.
 std::vector<std::string> namesIn(const std::string& directory) {
     const std::unique_ptr<DIR, int (*)(DIR*)> listing(::opendir(directory.c_str()), ::closedir);
     if (!listing && errno == ENOMEM) throwException(OutOfMemoryError("out of memory"));
@@ -54,7 +55,7 @@ std::vector<std::string> namesIn(const std::string& directory) {
     return names;
 }
 
-/// Locks a file that is being written, or finds out whether somebody does.
+/// Locks a file that is being written. Also finds out whether somebody else holds the lock.
 class FileLock {
 public:
     explicit FileLock(const std::string& path)
@@ -76,9 +77,10 @@ private:
     const bool isTaken_;
 };
 
-/// Removes what processes left that were killed while they wrote, or lost their power: all that
-/// nobody has locked. Empty files may be too new for that, and not all disks have locks. There they
-/// must be much older than the new file, or much younger, as the clock may have been wrong.
+/// Removes unfinished files of processes that were killed or lost their power while they wrote: all
+/// that nobody has locked. That isn't enough for empty files, which may be too new to be locked,
+/// and on disks without locks. There, a file must also be much older than the new one, or much
+/// younger, since the clock may have been wrong.
 void removeAbandonedFiles(const std::string& directory, const std::string& newFile) {
     constexpr std::int64_t kLongestWriting = 3600;
     struct stat status {};
@@ -109,7 +111,7 @@ bool isSeparator(char c) { return c == '/' || c == '\\'; }
 
 String toString(const std::string& text) { return String(text.data(), text.size()); }
 
-/// The path without doubled or final separators, as bytes of the same encoding.
+/// Removes doubled and final separators. The encoding stays the same.
 std::string normalized(const String& path) {
     // An encoded U+0000 ends the path like a real one.
     std::string_view from = path.utf8();
@@ -164,7 +166,7 @@ std::string osPath(const String& name) {
                                " occured while creating directory " + path);
 }
 
-/// As streams say it.
+/// The same message as that of file streams.
 String cannotWrite(const String& path) { return String("cannot write file '") + path + "'"; }
 
 }  // namespace
@@ -242,7 +244,7 @@ Pair<long long, long long> FileSystem::identityOf(const String& path) {
 
 void FileSystem::mkdir(const String& path, bool pathIsFile) {
     const std::string whole = normalized(path);
-    std::vector<String> prefixes;  // From the shortest to the longest.
+    std::vector<String> prefixes;  // The path of each directory above the file, the shortest first.
     for (std::size_t i = 1; i < whole.size(); ++i) {
         if (whole[i] == '/') prefixes.push_back(toString(whole.substr(0, i)));
     }
@@ -252,7 +254,8 @@ void FileSystem::mkdir(const String& path, bool pathIsFile) {
     while (missing > 0 && !exist(prefixes[missing - 1])) --missing;
     for (; missing < prefixes.size(); ++missing) {
         const String& prefix = prefixes[missing];
-        // Another process may have been faster, and "a/.." is there as soon as "a" is.
+        // It is no failure when the directory exists: another process may have been faster, and
+        // "a/.." exists as soon as "a" does.
         if (::mkdir(osPath(prefix).c_str(), kDirectoryMode) != 0 && errno != EEXIST) {
             throwMkdirError(errno, prefix);
         }
@@ -268,7 +271,7 @@ bool FileSystem::rename(const String& from, const String& to) {
 }
 
 void FileSystem::replaceFile(const String& path, const std::function<void(IOutputStream*)>& write) {
-    // A link stays one; the file that it leads to is replaced.
+    // When the path is a link, replaces the file to which it leads. The link stays.
     String target = path;
     struct stat old {};
     if (::lstat(osPath(path).c_str(), &old) == 0 && S_ISLNK(old.st_mode)) {
@@ -280,7 +283,7 @@ void FileSystem::replaceFile(const String& path, const std::function<void(IOutpu
     const std::size_t separator = whole.find_last_of("/\\");
     const String directory =
         separator == whole.npos ? String(".") : String(whole.data(), separator);
-    // ".gz" decides how the bytes are stored.
+    // Keeps the ending ".gz", which decides how the bytes are stored.
     const String temporary =
         createTempFile(kUnfinished, target.endsWith(".gz") ? ".gz" : "", directory);
     const FileLock lock(osPath(temporary));
@@ -293,16 +296,18 @@ void FileSystem::replaceFile(const String& path, const std::function<void(IOutpu
             FileOutputStream::construct(temporary, FileOutputStream::TRUNCATE);
         write(file.get());
         file->close();
-        // The bytes first, or a power failure could leave the new name with nothing behind it.
+        // The bytes must be on the disk before the file is renamed. Else a power failure could
+        // leave the new name without them.
         if (!syncToDisk(osPath(temporary)) || !rename(temporary, target)) {
-            const int error = errno;  // The name may be too long.
+            const int error = errno;  // May fail because the name is too long.
             QEL_THROW(IOException, cannotWrite(path) + ": " + std::strerror(error));
         }
         syncToDisk(osPath(directory));
     } catch (const IOException& e) {
         remove(temporary);
         const String message = e.message();
-        const String hidden = cannotWrite(temporary);  // Nobody knows that file.
+        // The message names the temporary file, which the caller doesn't know.
+        const String hidden = cannotWrite(temporary);
         if (!message.startsWith(hidden)) throw;
         QEL_THROW(IOException, cannotWrite(path) + message.substring(hidden.length()));
     } catch (...) {
@@ -339,7 +344,8 @@ String FileSystem::createTempFile(const String& prefix, const String& suffix,
     while (true) {
         const String name = createTempName(prefix, suffix, directory);
         mkdir(name, true);
-        // Exclusive, since others know the pattern of the names too and may have put a link there.
+        // Opened so that it must be new: others know the pattern of the names, too, and may have
+        // put a link there.
         const int file =
             ::open(osPath(name).c_str(), O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, 0666);
         if (file >= 0) {
@@ -406,11 +412,14 @@ bool osEncodedByteSeq2fileName(const char* bytes, String& name) {
     try {
         name = osEncodedByteSeq2fileName(bytes);
     } catch (const OutOfMemoryError&) {
-        throw;  // Else a file vanishes from its folder's listing.
+        // When memory is short, this has to throw. Else files would be missing in the list without
+        // a word.
+        throw;
     } catch (const Exception&) {
         return false;
     }
-    // The decoder is tolerant: some names that are no text decode, but lead nowhere.
+    // Compares, since the decoder is tolerant: some names that are no valid text can be decoded,
+    // but the result leads nowhere.
     return osPath(name) == bytes;
 }
 

@@ -10,22 +10,26 @@ namespace QEL {
 
 class IOutputStream;
 
-/// What the engine asks of the file system. Paths may use both kinds of slashes. Questions answer
-/// false when the system fails.
+/// File operations that the engine needs. Paths may have both kinds of slashes. Functions that ask
+/// a question return false when the system fails.
 class FileSystem {
 public:
-    /// Only single '/' as separators, none at the end; two at the start stay.
+    /// Brings a path into a common form: single '/' as separators and none at the end. Two at the
+    /// start stay.
     static String normalizePath(const String& path);
 
-    /// Any text as a portable file name. With `dotsAsDirectories`, a.b.c lies under a/b/c.
+    /// Turns any text into a file name that all systems can have. With `dotsAsDirectories`, a.b.c
+    /// becomes a/b/c.
     static String text2filename(const String& text, bool dotsAsDirectories);
     static String filename2text(const String& name);
 
     static bool exist(const String& path);
     static bool isDirectory(const String& path);
-    /// What a file or directory is known by, whichever links lead there. Missing ones share one.
+    /// Identifies a file or directory, whatever links lead to it. All missing ones have the same
+    /// identity.
     static Pair<long long, long long> identityOf(const String& path);
-    /// Creates the missing directories, without the last component when the path is that of a file.
+    /// Creates directories that are missing. With `pathIsFile`, the last part of the path is a
+    /// file's name.
     static void mkdir(const String& path, bool pathIsFile);
     static bool rmdir(const String& path);
     static bool remove(const String& path);
@@ -33,15 +37,15 @@ public:
     /// Gives the file the bytes that `write` puts into the stream. The old file stays whole until
     /// all of them are on the disk, and for good when anything fails.
     static void replaceFile(const String& path, const std::function<void(IOutputStream*)>& write);
-    /// The size on disk; 0 for anything but a regular file.
+    /// The size of a regular file on disk; 0 for anything else.
     static long getFileLength(const String& path);
-    /// Else it is a pipe, a device or a folder, or missing.
+    /// False for a pipe, a device or a directory, and when there is nothing.
     static bool isRegularFile(const String& path);
 
-    /// A name that is free now and may be taken a moment later.
+    /// A name for a new file. Somebody else may take it before the caller does.
     static String createTempName(const String& prefix, const String& suffix,
                                  const String& directory);
-    // These two create what they name, and never use what somebody else has made.
+    // These create the file or directory, and never use one that somebody else has made.
     static String createTempFile(const String& prefix, const String& suffix,
                                  const String& directory);
     static String createTempDir(const String& prefix, const String& suffix,
@@ -54,10 +58,12 @@ public:
     static Array<String> glob(const String& pattern);
 };
 
-/// The path as the system takes it: normalized real UTF-8 with its final zero byte.
+/// The path in the form that the system takes: normalized, in standard UTF-8, with a final zero
+/// byte.
 Array<char> fileName2osEncodedByteSeq(const String& name);
 String osEncodedByteSeq2fileName(const char* bytes);
-/// The same for a name that somebody else gave. False when it is no text that leads back to it.
+/// Turns a name from the system into a text. False when it is no valid text, or the text wouldn't
+/// lead back to the same name.
 bool osEncodedByteSeq2fileName(const char* bytes, String& name);
 
 }  // namespace QEL

@@ -9,13 +9,13 @@
 
 namespace QEL {
 
-/// A floating-point number as an integer, the same on every processor: not-a-number gives 0,
-/// what is out of range the nearest limit, fractions are cut off.
+/// Turns a floating-point number into an integer, with the same result on every processor.
+/// Fractions are cut off. Numbers out of range become the nearest limit, not-a-number becomes 0.
 template <class To, class From>
 constexpr To saturate(From x) {
     static_assert(std::is_integral_v<To> && std::is_floating_point_v<From>);
 #if defined(__arm__) && defined(__ARM_FP) && (__ARM_FP & 4)
-    // The processor does the same in one step.
+    // On ARM, one instruction does just that.
     if constexpr (sizeof(To) == sizeof(int) && std::is_same_v<From, float>) {
         if (!std::is_constant_evaluated()) {
             To whole = 0;
@@ -42,7 +42,8 @@ constexpr To saturate(From x) {
 /// The position of the highest set bit; 0 for 0.
 constexpr int floorLog2(unsigned int x) { return x ? std::bit_width(x) - 1 : 0; }
 
-/// A real number as an integer of type I with as many fraction bits as F has bits.
+/// A real number that is stored as an integer of type I. It has as many fraction bits as F has
+/// bits.
 template <class I, class F>
 class FixedPointNumber {
 public:
@@ -62,7 +63,7 @@ public:
         x.raw_ = raw;
         return x;
     }
-    /// What is out of range becomes the nearest limit.
+    /// Makes a number from a raw value. Values out of range become the nearest limit.
     static constexpr FixedPointNumber fromRawSaturated(std::int64_t raw) {
         constexpr std::int64_t highest = std::numeric_limits<I>::max();
         constexpr std::int64_t lowest = std::numeric_limits<I>::min();
@@ -101,7 +102,7 @@ public:
     friend constexpr bool operator==(FixedPointNumber a, FixedPointNumber b) = default;
     friend constexpr auto operator<=>(FixedPointNumber a, FixedPointNumber b) = default;
 
-    // By value, so that loops over arrays vectorise.
+    // Takes its arguments by value, so that loops over arrays vectorise.
     friend constexpr FixedPointNumber min(FixedPointNumber a, FixedPointNumber b) {
         return fromRaw(a.raw_ < b.raw_ ? a.raw_ : b.raw_);
     }
@@ -115,14 +116,14 @@ private:
 
 /// Scores and costs: lower is better.
 using ModelScore = FixedPointNumber<int, char>;
-/// 16.16 numbers of the neural networks and the sampled functions.
+/// The type for neural networks and the functions of SampledFunctions.h.
 using Fixed16 = FixedPointNumber<int, short>;
 
-/// Marks an unreachable token, a state that is not final and a missing path.
+/// The cost of what can't be: an unreachable state, an end where there is none, a missing path.
 inline constexpr ModelScore WORSTSCORE = ModelScore::fromRaw(0x40000000);
 
-/// The weighted cost. What is forbidden stays so at any weight, and no product leaves the range
-/// of `WORSTSCORE`.
+/// Multiplies a cost by a weight. A forbidden cost stays forbidden at any weight. No product leaves
+/// the range up to `WORSTSCORE`.
 constexpr ModelScore weigh(ModelScore weight, ModelScore cost) {
     if (cost >= WORSTSCORE) return WORSTSCORE;
     const std::int64_t product =

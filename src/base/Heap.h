@@ -9,9 +9,9 @@ namespace QEL {
 
 namespace detail {
 
-// The two steps of all binary heaps, whose greatest element stands at position 0. Positions are
-// compared by `less` and `greater` and exchanged by `swap`. What happens to equal elements shows in
-// recognition results, so `std::push_heap` and its like, which break ties differently, can't do it.
+// The two steps of which all binary heaps consist. The greatest element is at position 0. Positions
+// are compared by `less` and `greater` and exchanged by `swap`. Not `std::push_heap` and its like:
+// they put equal elements into another order, which would show in recognition results.
 
 template <class Less, class Swap>
 void siftUp(int at, Less less, Swap swap) {
@@ -23,7 +23,7 @@ void siftUp(int at, Less less, Swap swap) {
     }
 }
 
-/// Of two equal children the left one rises, as far as `greater` calls them equal.
+/// Sinks an element to its place. Of two children that `greater` calls equal, the left one rises.
 template <class Less, class Greater, class Swap>
 void siftDown(int at, int size, Less less, Greater greater, Swap swap) {
     for (int left = 2 * at + 1; left < size; left = 2 * at + 1) {
@@ -38,13 +38,13 @@ void siftDown(int at, int size, Less less, Greater greater, Swap swap) {
 
 }  // namespace detail
 
-/// Keeps the greatest element at hand.
+/// A heap of elements, with the greatest on top.
 template <class T>
 class Heap {
 public:
     int size() const { return elements_.size(); }
     bool empty() const { return elements_.empty(); }
-    /// In heap order, the greatest first.
+    /// All elements in the order of the heap. The first is the greatest.
     const Array<T>& elements() const { return elements_; }
 
     const T& top() const {
@@ -66,7 +66,7 @@ public:
         elements_.removeElement(elements_.end() - 1);
         sinkTop();
     }
-    /// Keeps the storage.
+    /// Removes all elements but keeps the memory.
     void clear() { elements_.resize(0); }
     void ensureCapacity(int n) { elements_.ensureCapacity(static_cast<std::size_t>(n)); }
 

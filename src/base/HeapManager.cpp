@@ -19,7 +19,7 @@ void* HeapManagerCrt::malloc(std::size_t size) { return std::malloc(size); }
 void HeapManagerCrt::free(void* block) { std::free(block); }
 
 HeapManager& getUpoHeapManager() {
-    // Statics of other files give memory back after this file's would be gone.
+    // Never destroyed: static objects of other files may free memory after that.
     alignas(HeapManagerCrt) static unsigned char storage[sizeof(HeapManagerCrt)];
     static HeapManager& heap = *new (storage) HeapManagerCrt;
     return heap;
@@ -37,7 +37,7 @@ struct OutOfMemoryErrorHandler::List {
 };
 
 OutOfMemoryErrorHandler::List& OutOfMemoryErrorHandler::list() {
-    // Often first needed when there is no memory left.
+    // Static memory, since it is often needed for the first time when there is no other left.
     alignas(List) static unsigned char storage[sizeof(List)];
     static List& list = *new (storage) List;
     return list;
@@ -68,7 +68,8 @@ void OutOfMemoryErrorHandler::unregisterOutOfMemoryErrorHandler(OutOfMemoryError
 }
 
 void OutOfMemoryErrorHandler::invokeHandlers() {
-    // A handler that needs memory itself would otherwise call all handlers again, without end.
+    // Set while handlers run. Else a handler that needs memory itself would call all handlers
+    // again, without end.
     thread_local bool running = false;
     if (running) return;
     List& all = list();

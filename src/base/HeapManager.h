@@ -4,12 +4,12 @@
 
 namespace QEL {
 
-/// Where memory comes from. Allocations that fail answer null.
+/// A source of memory. Returns null when it has none.
 class HeapManager {
 public:
     virtual void* malloc(std::size_t size) = 0;
     virtual void* malloc(std::size_t size, std::size_t alignment);
-    /// Lets the heap take back the tail of a block.
+    /// Tells the heap that the end of a block isn't needed any more.
     virtual void shrinkingRealloc(void* block, std::size_t newSize);
     virtual void free(void* block) = 0;
     virtual ~HeapManager() noexcept(false) = default;

@@ -67,7 +67,8 @@ void* HeapManagerFixed::malloc(std::size_t size) {
         (static_cast<std::uint32_t>(size) + kHeaderSize + kBlockAlignment - 1) & -kBlockAlignment);
     if (classOf(need) >= binCount_) return nullptr;
 
-    // Markers have size 0, and the sentinel is larger than all.
+    // Goes on to the first block that is large enough. Markers have size 0, and the sentinel is
+    // larger than any block, so the search ends.
     Offset found = marker(need);
     while (at(found).size < need) found = at(found).nextFree;
     if (found == sentinel_) return nullptr;

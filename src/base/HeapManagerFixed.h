@@ -30,9 +30,10 @@ private:
 
     /// The header of a block. The second half exists in free blocks and markers only.
     struct Block {
-        Offset previous;      // The neighbour before; the first block names itself.
-        std::uint32_t size;   // With the header. Bit 31 marks a block in use.
-        Offset previousFree;  // The neighbours in the ring of free blocks.
+        // The offset of the block before this one. The first block has its own.
+        Offset previous;
+        std::uint32_t size;   // The size with the header. Bit 31 is set in a block that is in use.
+        Offset previousFree;  // The blocks before and behind in the ring of free blocks.
         Offset nextFree;
     };
 

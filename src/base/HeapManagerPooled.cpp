@@ -15,7 +15,7 @@ constexpr std::uint32_t alignUp(std::uint32_t n) { return (n + kAlignment - 1) &
 
 std::uint32_t& wordBefore(void* memory) { return static_cast<std::uint32_t*>(memory)[-1]; }
 
-/// The first aligned place with room for a word before it.
+/// The first aligned place that has room for a word before it.
 char* firstPlace(char* p) {
     const std::uintptr_t address = reinterpret_cast<std::uintptr_t>(p) + kWord;
     return p + kWord + (-address & (kAlignment - 1));
@@ -44,8 +44,8 @@ HeapManagerPooled::HeapManagerPooled(HeapManager& parent) : parent_(parent) {
     pools_ = static_cast<Pool*>(memory);
     for (std::uint32_t w = 0; w < kPoolCount; ++w) {
         Pool& pool = *new (&pools_[w]) Pool;
-        // Chunks have about 5 KB where a slot is its word and the caller's memory. Where pointers
-        // need more, chunks grow and hold as many slots.
+        // Chunks have about 5 KB where a word takes 4 bytes. With larger pointers, chunks are
+        // larger, too, and have the same number of slots.
         const std::uint32_t slotSize = 4 * w + kWord;
         const std::uint32_t chunkSize = (4980 + slotSize - 1) / slotSize * slotSize + 3;
         pool.slotCount = (chunkSize - 20) / slotSize;
@@ -72,7 +72,8 @@ void* HeapManagerPooled::malloc(std::size_t size) {
         auto* const block = static_cast<char*>(parent_.malloc(size + kLargeExtra));
         if (!block) return nullptr;
         char* const memory = firstPlace(block);
-        // Negative, and so no offset in a chunk.
+        // Marks a block that isn't in a chunk: the difference is negative, as offsets in chunks
+        // never are.
         wordBefore(memory) = static_cast<std::uint32_t>(block - memory);
         return memory;
     }

@@ -12,7 +12,7 @@ namespace QEL {
 class HeapManagerPooled : public HeapManager {
 public:
     explicit HeapManagerPooled(HeapManager& parent);
-    /// Gives back what holds no used block.
+    /// Frees all chunks in which no block is in use.
     ~HeapManagerPooled() override;
     HeapManagerPooled(const HeapManagerPooled&) = delete;
     HeapManagerPooled& operator=(const HeapManagerPooled&) = delete;
@@ -27,15 +27,15 @@ private:
     /// The start of a run of slots. Each slot has a word before the caller's memory: in a free slot
     /// the offset of the next free one from the chunk, in a used slot its own.
     struct Chunk {
-        Chunk* newer;  // Only chunks with free slots are listed.
+        Chunk* newer;  // The next newer chunk in the list. Only chunks with free slots are in it.
         Chunk* older;
         Pool* pool;
-        std::uint16_t freeHead;  // 0 when the chunk is full.
+        std::uint16_t freeHead;  // The first free slot; 0 when all are in use.
         std::uint16_t usedCount;
     };
 
     struct Pool {
-        std::uint32_t stride = 0;  // From slot to slot.
+        std::uint32_t stride = 0;  // The distance between two slots.
         std::uint32_t slotCount = 0;
         Chunk* firstChunk = nullptr;
         int chunkCount = 0;

@@ -7,19 +7,20 @@ namespace QEL {
 /// Hands out one region from its start to its end and reuses it only as a whole. For one thread.
 class HeapManagerSingleStack : public HeapManager {
 public:
-    /// Has no region until `resize`.
+    /// Has no memory until `resize` is called.
     explicit HeapManagerSingleStack(HeapManager& parent) : parent_(parent) {}
-    /// Throws when blocks are still in use.
+    /// Throws when some blocks are still in use.
     ~HeapManagerSingleStack() noexcept(false) override;
     HeapManagerSingleStack(const HeapManagerSingleStack&) = delete;
     HeapManagerSingleStack& operator=(const HeapManagerSingleStack&) = delete;
 
-    /// On a multiple of 4 on every processor; what needs more says so.
+    /// Returns memory at a multiple of 4 on every processor. Use the other form for anything that
+    /// needs more.
     void* malloc(std::size_t size) override { return malloc(size, 4); }
     /// Throws when the region is full.
     void* malloc(std::size_t size, std::size_t alignment) override;
     void free(void* block) override;
-    /// Takes another region. No block may be in use.
+    /// Gets another region of memory. No block may be in use.
     void resize(std::size_t size);
 
 private:

@@ -15,9 +15,9 @@ public:
     virtual int read(char* buffer, int n) = 0;
     /// Returns how many bytes were skipped.
     virtual int skip(int n);
-    /// What can be read without waiting.
+    /// How many bytes can be read without waiting.
     virtual int available() const = 0;
-    /// Whether more than `available` may still come.
+    /// Whether more bytes than `available` may still come.
     virtual bool isActive() const = 0;
     virtual void close() = 0;
 

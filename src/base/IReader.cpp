@@ -21,7 +21,7 @@ String IReader::getLine() {
     lineBuffer_->setLength(0);
     int c = read();
     if (c == '\n' && afterCarriageReturn_) {
-        // The second half of the line end before.
+        // Not a new line: this is the second half of the line end before.
         afterCarriageReturn_ = false;
         c = read();
     }

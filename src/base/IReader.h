@@ -18,7 +18,8 @@ public:
     virtual int read(unsigned short* buffer, int n);
     virtual void close() = 0;
 
-    /// The next line with "\n" for its end, whichever it had; the null String after the last.
+    /// The next line. Its end is always "\n", whatever it was in the text. After the last line, the
+    /// null String.
     String getLine();
 
 private:
@@ -30,7 +31,7 @@ class StringReader : public IReader {
     QEL_OBJECT("com/velmorantigrix/tessaron/base/StringReader", IReader)
 
 public:
-    /// Refuses malformed text at once.
+    /// Throws when the text is malformed.
     explicit StringReader(const String& text);
     static Ref<StringReader> construct(const String& text);
 
@@ -43,7 +44,7 @@ private:
     const char* next_;
 };
 
-/// Takes characters back, which are then read again first.
+/// A reader that can take characters back. They are read again first.
 class PushbackReader : public IReader {
     QEL_OBJECT("com/velmorantigrix/tessaron/base/PushbackReader", IReader)
 

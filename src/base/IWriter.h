@@ -11,11 +11,11 @@ class IWriter : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/base/IWriter", RefObject)
 
 public:
-    /// Modified UTF-8.
+    /// Writes modified UTF-8.
     virtual void write(const char* text) = 0;
-    /// The low 16 bits as one character.
+    /// Writes a single character, of which only the low 16 bits count.
     virtual void write(wchar_t c) = 0;
-    /// Passes all text on to where it finally goes.
+    /// Has all text written to its final place.
     virtual void flush() = 0;
     virtual void close() = 0;
 };

@@ -5,16 +5,16 @@
 
 namespace QEL {
 
-/// Walks the numbers from 0 to before `getSize()` and then stands at the end, on `none`.
+/// Walks the numbers from 0 up to before `getSize()`. At the end it stands on `none`.
 template <class I>
 class IndexIterator : public RefObject {
 public:
     static constexpr I none = detail::kNoIndex<I>;
 
     virtual I getSize() const = 0;
-    /// False at the end, where it stays.
+    /// Goes to the next number. At the end, returns false and stays there.
     virtual bool next() { return !isNull() && setIndex(static_cast<I>(index_ + 1)); }
-    /// Goes to the end and returns false when there is no such number.
+    /// Goes to a number. When there is none like that, goes to the end and returns false.
     virtual bool setIndex(I i) {
         index_ = i >= 0 && i < getSize() ? i : none;
         return !isNull();

@@ -28,7 +28,7 @@ public:
 
     /// Replaces the value of a key that is present. Returns the key's number.
     I put(const K& key, const V& value) {
-        // Room first: a key without value must not stay behind when there is no memory.
+        // Makes room first: without memory for the value, the key mustn't be added either.
         if (values_.size() < values_.capacity()) return put_(key, value);
         const I i = keys_.getIndex(key);
         if (i != none && at(i) < static_cast<std::size_t>(values_.size())) {
@@ -39,7 +39,7 @@ public:
         values_.increaseCapacity_();
         return put_(key, copy);
     }
-    /// Adds a key that is absent with a plain value.
+    /// Adds a key with the default value. The key must not be in the map.
     I put(const K& key) {
         const I i = keys_.getIndex(key);
         return i != none ? i : put(key, V());
@@ -60,7 +60,7 @@ public:
     const K& getKey(I i) const { return keys_.getKey(i); }
     const V& getValue(I i) const { return values_[at(keys_.castIndex(i))]; }
     V& getValue(I i) { return values_[at(keys_.castIndex(i))]; }
-    /// Keys and values without a check of the number.
+    /// The key and the value with this number, which isn't checked.
     const K& keyAt(I i) const { return keys_.keyAt(i); }
     const V& valueAt(I i) const { return values_[at(i)]; }
     V& valueAt(I i) { return values_[at(i)]; }
@@ -116,7 +116,7 @@ private:
     Array<V> values_;
 };
 
-/// An object class that is an index map as well. Names no record of its own.
+/// A base for object classes that are index maps at the same time. Has no class record of its own.
 template <class B, class I, class K, class V>
 class IndexMapRef : public B {
 public:

@@ -10,16 +10,16 @@
 
 namespace QEL {
 
-/// Numbers the indices that a stored subset uses, densely from 0. A writer puts them in, a reader
-/// assigns the list that it has read: there the same index may stand twice, and some may be
-/// missing.
+/// Gives numbers to the indices that a stored part uses, from 0 on without gaps. A writer puts all
+/// indices in. A reader assigns the list that it has read, in which an index may stand twice and
+/// some may be missing.
 template <class T>
 class IndexMapper {
 public:
     static constexpr T none =
         std::is_same_v<T, int> ? static_cast<T>(0x80000001) : static_cast<T>(0xFFFF);
 
-    /// Numbers new indices in the order of the range; skips none.
+    /// Gives numbers to those indices of a range that have none yet, in their order.
     void put(const T* first, const T* last) {
         for (; first < last; ++first) {
             const T index = *first;
@@ -34,12 +34,12 @@ public:
     void put(const Array<T>& indices) { put(indices.begin(), indices.end()); }
     void put(T index) { put(&index, &index + 1); }
 
-    /// Takes the list exactly as it is.
+    /// Takes over a list that was read, exactly as it is.
     void assign(const Array<T>& list) {
         clear();
         for (T index : list) append(index);
     }
-    /// Adds one entry exactly as it is.
+    /// Appends an index that was read, exactly as it is.
     void append(T index) {
         if (index != none) {
             checkIndex(index);
@@ -65,14 +65,14 @@ public:
         }
         return number < inverse_.size() ? inverse_[number] : none;
     }
-    /// What subset sections list.
+    /// The list of indices by their new numbers, which is stored with the part.
     const Array<T>& getInverse() const { return inverse_; }
 
     void writeInt(ObjectOutputStream* out, T index) const {
         out->write(index == none ? static_cast<int>(0x80000001)
                                  : static_cast<int>(newNumber(index)));
     }
-    /// In 16 bits.
+    /// Writes the new number of an index in 16 bits.
     void writeShort(ObjectOutputStream* out, T index) const {
         out->write(index == none ? short{-1} : static_cast<short>(newNumber(index)));
     }
@@ -84,12 +84,12 @@ public:
         }
         return originalOf(k);
     }
-    /// Of 16 bits.
+    /// Reads a number of 16 bits and returns its index.
     T readShort(ObjectInputStream* in) const {
         const auto k = static_cast<unsigned short>(in->readShort());
         return k == 0xFFFF ? none : originalOf(k);
     }
-    /// The index of a stored number; throws when there is none.
+    /// The index for a stored number. Throws when there is none.
     T originalOf(int number) const {
         if (number < 0 || number >= inverse_.size() || inverse_[number] == none) {
             QEL_THROW(IndexOutOfBoundsException, "IndexMapper<T_>::readInt");

@@ -31,7 +31,7 @@ public:
     const K& top() const { return valueAt(topSlot()); }
     const P& topPriority() const { return priorityAt(topSlot()); }
 
-    /// Returns the slot.
+    /// Adds an entry and returns its slot.
     I push(const K& value, const P& priority) {
         I slot = freeHead_;
         if (slot == none) {
@@ -47,7 +47,8 @@ public:
         moveUp(position);
         return slot;
     }
-    /// Returns the slot that became free. Its value stays readable until the next `push`.
+    /// Removes the greatest entry and returns its slot. The value can be read until the next
+    /// `push`.
     I pop() {
         const I slot = topSlot();
         slots_[at(slot)].link = freeHead_;
@@ -60,7 +61,7 @@ public:
         }
         return slot;
     }
-    /// The slot must be queued.
+    /// Changes the priority of an entry. The slot must be in use.
     void setPriority(I slot, const P& priority) {
         Slot& entry = slots_[at(slot)];
         const bool rises = entry.priority < priority;
@@ -83,7 +84,7 @@ private:
     struct Slot {
         K value{};
         P priority{};
-        I link = none;  // The position in the heap, or the next free slot.
+        I link = none;  // The entry's position in the heap. For a free slot, the next free slot.
     };
 
     static constexpr std::size_t at(I slot) { return static_cast<std::size_t>(slot); }

@@ -15,12 +15,13 @@
 namespace QEL {
 
 struct Hash {
-    /// The smallest of a fixed row of primes that is at least n; the largest for greater n.
+    /// The smallest prime of a fixed list that is at least n. For very large n, the largest of the
+    /// list.
     static std::uint32_t getPrimeGreaterOrEqual(std::uint32_t n);
     static const std::uint32_t primes_[32];
 };
 
-/// Two 64-bit numbers as a key.
+/// A key that consists of two 64-bit numbers.
 struct LongPair {
     long long first;
     long long second;
@@ -28,7 +29,7 @@ struct LongPair {
     bool operator==(const LongPair&) const = default;
 };
 
-/// How keys are hashed and compared. To be specialised for further kinds of keys.
+/// Tells how to hash and compare keys. Specialise it for further types of keys.
 template <class K>
 struct Type {
     static std::uint32_t hashCode(const K& key) {
@@ -51,7 +52,7 @@ struct Type<LongPair> {
     static bool equals(const LongPair& a, const LongPair& b) { return a == b; }
 };
 
-/// Objects are their own keys: hashed by what they say, compared by identity.
+/// Objects as keys. Their own `hashCode` is used, but only the same object is equal.
 template <class T>
 struct Type<Ref<T>> {
     static std::uint32_t hashCode(const Ref<T>& key) {
@@ -62,7 +63,8 @@ struct Type<Ref<T>> {
 
 namespace detail {
 
-/// The index that means none: all bits set, but the smallest number (for int one above it).
+/// The index that stands for none. All bits are set; for signed types, it is close to the smallest
+/// number.
 template <class I>
 inline constexpr I kNoIndex = std::is_same_v<I, int> ? static_cast<I>(0x80000001)
                               : std::is_signed_v<I>  ? std::numeric_limits<I>::min()
@@ -78,8 +80,8 @@ inline constexpr I kMaxIndexCapacity = std::is_signed_v<I>
 [[noreturn]] void throwKeyIsUsed(long long index);
 [[noreturn]] void throwIndexIsFree();
 
-/// The heads of the chains of a hash table. Divides by multiplication: the ARM target has no divide
-/// instruction.
+/// The heads of a hash table's chains. Divides by multiplying, since the ARM target has no
+/// instruction to divide.
 template <class I>
 class Buckets {
 public:
@@ -94,7 +96,7 @@ public:
 private:
     std::uint32_t indexOf(std::uint32_t hash) const {
         const std::uint32_t n = size();
-        // The quotient is right or one too small.
+        // This quotient is right, or 1 too small.
         const auto quotient = static_cast<std::uint32_t>(std::uint64_t{hash} * reciprocal_ >> 32);
         const std::uint32_t rest = hash - quotient * n;
         return rest < n ? rest : rest - n;
@@ -120,7 +122,8 @@ public:
     IndexSet(const IndexSet&) = default;
     /// Leaves the other set empty.
     IndexSet(IndexSet&& other) noexcept { swap(other); }
-    /// By value, so that the set stays as it was when there is no memory for a copy.
+    /// Takes a copy by value, so that this set stays as it was when there is no memory for the
+    /// copy.
     IndexSet& operator=(IndexSet other) noexcept {
         swap(other);
         return *this;
@@ -134,15 +137,15 @@ public:
         std::swap(count_, other.count_);
     }
 
-    /// The number of keys.
+    /// How many keys there are.
     I getSize() const { return count_; }
     I getCount() const { return count_; }
-    /// One past the highest number in use.
+    /// The highest number in use plus 1.
     I getHighWater() const { return highWater_; }
     I getCapacity() const { return static_cast<I>(entries_.size()); }
     std::uint32_t getBucketCount() const { return buckets_.size(); }
 
-    /// The key's number; adds the key when it is absent.
+    /// The number of a key, which is added when it is new.
     I put(const K& key) {
         const I hash = storedHash(Type<K>::hashCode(key));
         const I found = findIn(hash, [&](const K& other) { return Type<K>::equals(other, key); });
@@ -153,14 +156,14 @@ public:
         return getIndex(Type<K>::hashCode(key),
                         [&](const K& other) { return Type<K>::equals(other, key); });
     }
-    /// Looks up by hash code and a question, without a key.
+    /// Finds a key by its hash code and a function that recognises it.
     template <class Equals>
     I getIndex(std::uint32_t hashCode, Equals equals) const {
         return findIn(storedHash(hashCode), equals);
     }
     bool contains(const K& key) const { return getIndex(key) != none; }
 
-    /// Returns the number that became free, or none.
+    /// Removes a key. Returns its number, or none.
     I remove(const K& key) {
         if (buckets_.size() == 0) return none;
         const I hash = storedHash(Type<K>::hashCode(key));
@@ -188,15 +191,15 @@ public:
         }
         return i < highWater_ && entries_[at(i)].hash != none;
     }
-    /// The number itself, when a key has it.
+    /// Returns i if a key has this number. Else throws.
     I castIndex(I i) const {
         if (!isLive(i)) detail::throwNoSuchIndex();
         return i;
     }
     const K& getKey(I i) const { return entries_[at(castIndex(i))].key; }
-    /// The same without a check.
+    /// The key with this number, which isn't checked.
     const K& keyAt(I i) const { return entries_[at(i)].key; }
-    /// The keys by number.
+    /// All keys in the order of their numbers.
     Array<K> getKeys() const {
         Array<K> keys;
         keys.ensureCapacity(at(count_));
@@ -204,14 +207,14 @@ public:
         return keys;
     }
 
-    /// Calls f(number) by number.
+    /// Calls f(number) for all keys in the order of their numbers.
     template <class F>
     void forEach(F f) const {
         for (I i = 0; i < highWater_; ++i) {
             if (entries_[at(i)].hash != none) f(i);
         }
     }
-    /// Calls f(number) by bucket, in each from the newest key to the oldest.
+    /// Calls f(number) for all keys, bucket by bucket. In a bucket, the newest key comes first.
     template <class F>
     void forEachByBucket(F f) const {
         for (I head : buckets_.heads()) {
@@ -219,7 +222,7 @@ public:
         }
     }
 
-    /// Keys keep their numbers; the lowest free number is used next.
+    /// Changes the capacity. Keys keep their numbers, and the lowest free number is used next.
     void setCapacity(I n) {
         detail::Buckets<I> buckets(Hash::getPrimeGreaterOrEqual(static_cast<std::uint32_t>(n) / 4));
         Array<Entry> entries;
@@ -232,7 +235,7 @@ public:
         highWater_ = std::min(highWater_, n);
         relink();
     }
-    /// Lowers the capacity to the highest number in use.
+    /// Lowers the capacity as far as the numbers in use allow.
     void minimizeCapacity() {
         I h = highWater_;
         while (h > 1 && entries_[at(h) - 1].hash == none) --h;
@@ -251,7 +254,7 @@ public:
         removeAllElements_();
         setCapacity(1);
     }
-    /// Leaves the set without any room, as only an owner that fills it anew wants it.
+    /// Removes all keys and all memory. Only for an owner that fills the set anew.
     void removeAllElements_() {
         entries_.removeAllElements();
         buckets_ = detail::Buckets<I>();
@@ -276,7 +279,7 @@ public:
     /// Replaces the buckets, for readers that restore a stored number of them.
     void setBucketCount(std::uint32_t n) { buckets_ = detail::Buckets<I>(n); }
 
-    /// Gives the entry another key, which no other entry may have.
+    /// Replaces the key of an entry. No other entry may have the new key.
     void replaceAt(I i, const K& key) {
         const I other = getIndex(key);
         if (other != none && other != i) detail::throwKeyIsUsed(static_cast<long long>(other));
@@ -291,7 +294,7 @@ public:
         link(i);
     }
 
-    // What the stored form shows of the inner structure.
+    // Parts of the inner structure, which the stored form contains.
     I getFreeHead() const { return freeHead_; }
     const Array<I>& getBuckets() const { return buckets_.heads(); }
     I hashAt(I i) const { return entries_[at(i)].hash; }
@@ -300,7 +303,7 @@ public:
 private:
     struct Entry {
         K key{};
-        I hash = none;  // None for a free entry.
+        I hash = none;  // The hash code; none for a free entry.
         I next = none;
     };
 
@@ -325,7 +328,7 @@ private:
 
     I add(const K& key, I hash) {
         if (freeHead_ == none) {
-            // The key may lie in the entries that are about to move.
+            // A copy, since the key may be in the entries that are about to move.
             const K copy(key);
             const I capacity = getCapacity();
             constexpr I largest = detail::kMaxIndexCapacity<I>;
@@ -382,7 +385,7 @@ private:
     I count_ = 0;
 };
 
-/// An object class that is an index set as well. Names no record of its own.
+/// A base for object classes that are index sets at the same time. Has no class record of its own.
 template <class B, class I, class K>
 class IndexSetRef : public B {
 public:

@@ -6,7 +6,7 @@
 
 namespace QEL {
 
-/// Decodes a byte stream. Never reads beyond the bytes of the present character.
+/// Reads text from a stream of bytes. Never takes more bytes than the present character has.
 class InputStreamReader : public IReader {
     QEL_OBJECT("com/velmorantigrix/tessaron/base/InputStreamReader", IReader)
 

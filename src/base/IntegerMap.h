@@ -14,9 +14,9 @@ namespace QEL {
 template <class I, class K, class V>
 class IntegerMap {
 public:
-    /// Marks free nodes and can't be a key.
+    /// Marks free nodes, so it can't be a key.
     static constexpr K noKey = detail::kNoIndex<K>;
-    /// What `put`, `get` and `remove` answer for a key that is absent.
+    /// Returned by `put`, `get` and `remove` when the map doesn't have the key.
     static constexpr V noValue = detail::kNoIndex<V>;
 
     explicit IntegerMap(int capacity = 16) {
@@ -26,7 +26,7 @@ public:
 
     int getSize() const { return count_; }
 
-    /// Returns the value that the key had before.
+    /// Sets the value of a key. Returns its former value.
     V put(K key, V value) {
         if (key == noKey) {
             QEL_THROW(IllegalArgumentException, "IntegerMap: this key marks free nodes");
@@ -50,7 +50,7 @@ public:
         const V* value = find(key);
         return value ? *value : noValue;
     }
-    /// Null when the key is absent.
+    /// The value of a key. Null when the map doesn't have it.
     const V* find(K key) const { return const_cast<IntegerMap*>(this)->find(key); }
     V* find(K key) {
         if (key == noKey) return nullptr;
@@ -60,7 +60,7 @@ public:
         return nullptr;
     }
 
-    /// Returns the value that the key had.
+    /// Removes a key and returns its value.
     V remove(K key) {
         if (key == noKey) return noValue;
         for (I* link = &buckets_.headOf(Type<K>::hashCode(key)); *link != none;
@@ -84,14 +84,15 @@ public:
         rehash();
     }
 
-    /// Calls f(key, value) by node: while nothing was removed, in the order of insertion.
+    /// Calls f(key, value) for all nodes. Unless something was removed, that is the order in which
+    /// keys were added.
     template <class F>
     void forEach(F f) const {
         for (const Node& node : nodes_) {
             if (node.key != noKey) f(node.key, node.value);
         }
     }
-    /// Calls f(key, value) by bucket, in each from the newest key to the oldest.
+    /// Calls f(key, value) bucket by bucket. In a bucket, the newest key comes first.
     template <class F>
     void forEachByBucket(F f) const {
         for (I head : buckets_.heads()) {
@@ -99,7 +100,7 @@ public:
                 f(nodes_[at(i)].key, nodes_[at(i)].value);
         }
     }
-    /// The keys by node.
+    /// All keys in the order of the nodes.
     Array<K> keys() const {
         Array<K> keys;
         keys.ensureCapacity(static_cast<std::size_t>(count_));
@@ -117,7 +118,7 @@ private:
     };
 
     static constexpr std::size_t at(I i) { return static_cast<std::size_t>(i); }
-    /// As many buckets as a quarter of the room for nodes.
+    /// Makes the table anew, with a bucket for every four nodes.
     void rehash() {
         const auto room = static_cast<std::uint32_t>(nodes_.capacity());
         buckets_ = detail::Buckets<I>(Hash::getPrimeGreaterOrEqual(room / 4));

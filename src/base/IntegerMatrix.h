@@ -6,13 +6,13 @@
 
 namespace QEL {
 
-/// Adds what works for whole numbers too.
+/// A matrix with the operations that also work for whole numbers.
 template <class T>
 class IntegerMatrix : public SimpleMatrix<T> {
 public:
     using SimpleMatrix<T>::SimpleMatrix;
 
-    // Checked, unlike `row`, which loops take.
+    // A row. The index is checked; loops use `row`, which doesn't.
     T* operator[](std::ptrdiff_t r) { return this->row(checkedRow(r)); }
     const T* operator[](std::ptrdiff_t r) const { return this->row(checkedRow(r)); }
     /// A copy of the row.
@@ -24,14 +24,14 @@ public:
         return copy;
     }
 
-    // The result may be one of the operands.
+    // Sets this matrix to a + b. It may be one of them.
     void add(const IntegerMatrix& a, const IntegerMatrix& b) {
         combine(a, b, [](T x, T y) { return static_cast<T>(x + y); });
     }
     void sub(const IntegerMatrix& a, const IntegerMatrix& b) {
         combine(a, b, [](T x, T y) { return static_cast<T>(x - y); });
     }
-    /// Element by element.
+    /// Multiplies element by element.
     void prod(const IntegerMatrix& a, const IntegerMatrix& b) {
         combine(a, b, [](T x, T y) { return static_cast<T>(x * y); });
     }

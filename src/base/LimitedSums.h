@@ -8,7 +8,8 @@
 
 namespace QEL {
 
-// What is out of range becomes the nearest limit. ARM has an instruction for either function.
+// Add and subtract with limits: results out of range become the nearest limit. ARM has an
+// instruction for each.
 
 inline int limitedSum(int a, int b) {
 #ifdef __ARM_FEATURE_DSP

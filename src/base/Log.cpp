@@ -41,7 +41,7 @@ void setWriter(LogCategory category, IWriter* w) {
     std::swap(table.writers[static_cast<int>(category)], writer);
 }
 
-/// The file of the log. The engine goes on when its disk is full: the lines are lost, no more.
+/// The file of the log. When its disk is full, lines are lost, but the engine goes on.
 class LogFileStream : public IOutputStream {
 public:
     explicit LogFileStream(const String& path)
@@ -66,11 +66,11 @@ private:
         try {
             f();
         } catch (const IOException&) {
-            // There is no other place to report it to.
+            // There is no other place to report this to.
         }
     }
 
-    std::mutex mutex_;  // Threads log at once, and a compressed file keeps a state.
+    std::mutex mutex_;  // Needed since several threads log, and compressing keeps a state.
     Ref<FileOutputStream> file_;
 };
 
@@ -78,8 +78,8 @@ Ref<IWriter> standardOutput(const Ref<CharSet>& charSet) {
     return AutoFlushingWriter::construct(StdOutWriter::construct(charSet.get()).get());
 }
 
-/// Both categories to standard output for an empty target, nowhere for "NONE", else to a file; then
-/// errors show on standard output as well.
+/// Sends both categories to standard output for an empty target, nowhere for "NONE", else to a
+/// file. Errors then also go to standard output.
 void redirect(const String& target, const Ref<CharSet>& charSet) {
     if (target == "NONE") {
         Log::setInfo(nullptr);
@@ -140,7 +140,7 @@ void Log::setLogLevel(const String& prefix, int level) {
 }
 
 void Log::redirectAccordingToEnvironmentSettings() {
-    // What goes wrong from here on shows on standard output.
+    // Until the end of this function, errors go to standard output.
     Ref<CharSet> charSet = CharSetProvider::getUtf8CharSet();
     redirect(String(), charSet);
     const String encoding = ResourceLocator::resolvePath("$(QEL_ENCODING)", true);

@@ -6,10 +6,11 @@ namespace QEL {
 
 enum class LogCategory { Info = 2, Error = 3 };
 
-/// The writer of a category. Nothing is written until the log is redirected. Whoever holds a writer
-/// keeps writing to it, also after the log went elsewhere.
+/// The writer for a category of messages. Writes nothing until the log is redirected. Whoever holds
+/// a writer keeps it, even if the log goes elsewhere later.
 Ref<IWriter> getUpoLog(LogCategory category);
-/// The same, or the null writer when the category is silenced for the class.
+/// The same for messages of a class. Writes nothing when the category is switched off for that
+/// class.
 Ref<IWriter> getUpoLog(LogCategory category, const Class* cls);
 
 /// Where the engine's messages go. Safe from any thread.
@@ -19,14 +20,15 @@ class Log : public RefObject {
 public:
     static Ref<IWriter> getInfo() { return getUpoLog(LogCategory::Info); }
     static Ref<IWriter> getErr() { return getUpoLog(LogCategory::Error); }
-    /// Null silences the category.
+    /// Sets where info messages go. Null switches them off.
     static void setInfo(IWriter* w);
     static void setErr(IWriter* w);
-    /// Classes whose registry name begins with the prefix write only categories from the level on;
-    /// the longest prefix decides.
+    /// Sets which categories the classes write whose registry names begin with `prefix`: those from
+    /// `level` on. When several prefixes fit, the longest counts.
     static void setLogLevel(const String& prefix, int level);
 
-    /// Follows `QEL_LOG` (a file, "NONE", or standard output when unset) and `QEL_ENCODING`.
+    /// Sends the log where `QEL_LOG` says: to a file, or nowhere for "NONE". Unset means standard
+    /// output. `QEL_ENCODING` names the encoding.
     static void redirectAccordingToEnvironmentSettings();
     static void redirectAccordingToFileSystemPath(const String& path);
 };

@@ -20,7 +20,7 @@ struct Type<std::u16string> {
     static bool equals(const std::u16string& a, const std::u16string& b) { return a == b; }
 };
 
-/// A map of limited size. A new key beyond it takes the place of the one that was not used for the
+/// A map of limited size. When it is full, a new key replaces the one that was not used for the
 /// longest time. Entries keep their slots, which are numbered 0, 1, 2 ... as they are made.
 template <class K, class V>
 class LruMap {
@@ -35,22 +35,23 @@ public:
 
     explicit LruMap(int capacity) : capacity_(capacity) {}
 
-    /// The slots in use are those below.
+    /// How many slots are in use: all with lower numbers.
     int size() const { return values_.size(); }
     int capacity() const { return capacity_; }
     const K& keyAt(int slot) const { return keys_.keyAt(slot); }
     const V& valueAt(int slot) const { return values_[slot]; }
     V& valueAt(int slot) { return values_[slot]; }
 
-    /// The key's slot, or none. Counts as a use.
+    /// The slot of a key, or none. Counts as a use of the key.
     int find(const K& key) {
         const int slot = keys_.getIndex(key);
         if (slot != none) use(slot);
         return slot;
     }
 
-    /// The key's slot, which is made when the key is absent. A slot that another key had still
-    /// holds that key's value; before, `evict(slot)` is called, while the slot is still whole.
+    /// The slot of a key, which gets one when it is new. If the slot was another key's,
+    /// `evict(slot)` is called while everything is still there. The slot keeps the old value until
+    /// the caller sets it.
     template <class Evict>
     Place getSlot(const K& key, Evict evict) {
         int slot = find(key);
@@ -62,7 +63,7 @@ public:
         } else {
             if (size() == 0) QEL_THROW(IllegalStateException, "Priority queue is empty");
             slot = oldest_;
-            // The key may be a reference to the one that goes.
+            // A copy, since `key` may refer to the key that is being replaced.
             const K copy(key);
             evict(slot);
             unlink(slot);
@@ -75,13 +76,13 @@ public:
         return getSlot(key, [](int) {});
     }
 
-    /// Replaces the value of a key that is present. Returns the slot.
+    /// Sets the value of a key, also if it has one. Returns the slot.
     int put(const K& key, V value) {
         const int slot = getSlot(key).slot;
         values_[slot] = std::move(value);
         return slot;
     }
-    /// Keeps the value of a key that is present. Returns the slot.
+    /// Sets the value of a key unless it has one. Returns the slot.
     int putIfAbsent(const K& key, V value) {
         const Place place = getSlot(key);
         if (place.isNew) values_[place.slot] = std::move(value);

@@ -10,7 +10,7 @@ namespace QEL {
 
 namespace {
 
-/// The length of (p, q) without overflow on the way.
+/// The square root of p^2 + q^2, without overflow on the way.
 template <class T>
 T pythag(T p, T q) {
     p = std::abs(p);
@@ -149,7 +149,7 @@ void decompose(SimpleMatrix<T>& a, Vector<T>& w, SimpleMatrix<T>& v) {
     for (int k = n - 1; k >= 0; --k) {
         for (int iteration = 1;; ++iteration) {
             bool cancel = false;
-            // Not-a-number never vanishes, so the first column has to end the search by itself.
+            // Not-a-number never counts as 0, so the search also has to end at the first column.
             for (l = k; l > 0; --l) {
                 if (vanishes(e[l])) break;
                 if (vanishes(w[l - 1])) {
@@ -228,7 +228,8 @@ void decompose(SimpleMatrix<T>& a, Vector<T>& w, SimpleMatrix<T>& v) {
     }
 }
 
-/// The products of R rows with C others, so that each element that is read serves several times.
+/// Computes the products of R rows with C others at the same time, so that each element that is
+/// read is used several times.
 template <int R, int C, class T>
 void multiplyRows(const T* x, int xStride, const T* y, int yStride, int n, T* out, int outStride) {
     constexpr int kLanes = 16 / sizeof(T);

@@ -9,7 +9,7 @@ class MemoryInputStream : public IInputStream {
     QEL_OBJECT("com/velmorantigrix/tessaron/base/MemoryInputStream", IInputStream)
 
 public:
-    /// The caller keeps the bytes alive.
+    /// Reads from here to there. The caller keeps the bytes alive.
     MemoryInputStream(const char* begin, const char* end) : position_(begin), end_(end) {}
     explicit MemoryInputStream(const Array<char>& bytes)
         : position_(nullptr), end_(nullptr), copy_(bytes) {

@@ -7,7 +7,8 @@
 
 namespace QEL {
 
-/// A growing ring of bytes between a thread that writes and never waits and one that reads.
+/// A buffer between two threads: one writes and never has to wait, the other one reads. Grows when
+/// it is full.
 class MemoryOutputStream : public IOutputStream {
     QEL_OBJECT("com/velmorantigrix/tessaron/base/MemoryOutputStream", IOutputStream)
 
@@ -21,11 +22,11 @@ public:
 
     int available() const;
     bool isActive() const;
-    /// Throws when fewer bytes are stored while more may come.
+    /// Reads bytes. Throws when there are fewer, but more may still come.
     int read(char* buffer, int n);
     /// Waits until the bytes are there or the stream is closed.
     int readBlocking(char* buffer, int n);
-    /// Makes room for more bytes than are stored.
+    /// Makes room for so many further bytes.
     void resize(unsigned int extra);
 
 private:
@@ -37,7 +38,7 @@ private:
     int writeIndex_ = 0;
 };
 
-/// The reading end of a memory output stream.
+/// Reads from a memory output stream.
 class MemoryOutputStreamReader : public IInputStream {
     QEL_OBJECT("com/velmorantigrix/tessaron/base/MemoryOutputStreamReader", IInputStream)
 

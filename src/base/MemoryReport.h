@@ -12,30 +12,31 @@ class MemoryReport : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/base/MemoryReport", RefObject)
 
 public:
-    /// False when the object has been reported. A size of -1 only announces it.
+    /// Adds an object. Returns false when it was added before. A size of -1 only announces it.
     bool addInstance(const RefObject* object, int size);
-    // False when there is nothing to add. `from` must have been added.
+    // Adds a reference from one object to another. Returns false when it is there already. `from`
+    // must have been added.
     bool addReference(const RefObject* from, const RefObject* to);
     bool addReference(const RefObject* from, const String& s);
-    /// Adds further blocks that the object owns. Returns its memory before.
+    /// Adds further memory that the object owns. Returns how much it had before.
     int increment(const RefObject* object, int bytes, int blocks);
 
-    /// A table with one line for each object, in which it also carries the memory of all that can
-    /// be reached from it.
+    /// A table with a line for each object. Each has its own memory, and also that of all objects
+    /// that can be reached from it.
     String toString() const override;
 
 private:
     unsigned int indexOf(const RefObject* object) const;
 
-    IndexMap<unsigned int, long long, int> instances_;  // Bytes by address.
+    IndexMap<unsigned int, long long, int> instances_;  // The bytes of each object, by its address.
     Array<int> blockCounts_;
     Array<String> classNames_;
     IndexSet<unsigned int, LongPair> objectReferences_;
-    IndexMap<unsigned int, long long, int> strings_;  // Lengths by address of the text.
+    IndexMap<unsigned int, long long, int> strings_;  // The length of each text, by its address.
     IndexSet<unsigned int, LongPair> stringReferences_;
 };
 
-/// For objects that report their members.
+/// Reports members of an object, for use in its `reportMemory`.
 class ReportMemory {
 public:
     static void reportString(const RefObject* owner, MemoryReport* report, const String& s);

@@ -6,14 +6,15 @@
 
 namespace QEL {
 
-/// An object that several component files share when it carries a name, so that it is loaded once.
+/// An object that can have a name. Several component files may contain it under the same name: then
+/// it is loaded only once.
 class NamedResource : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/base/NamedResource", RefObject)
 
 public:
-    /// Empty means none.
+    /// Sets the name. An empty text removes it.
     void setResourceName(const String& name);
-    /// The null String unless one was set.
+    /// The name, or the null String.
     const String& getResourceName() const { return resourceName_; }
 
 private:
@@ -27,7 +28,7 @@ class ResourceCache : public RefObject {
 public:
     Ref<NamedResource> getSharedObject(const String& name) const;
     void registerSharedObject(NamedResource* resource);
-    /// Drops the resources that nobody else holds.
+    /// Removes the resources that nobody else uses.
     void garbageCollection();
 
 private:

@@ -19,7 +19,8 @@ void NarrowArray::setCapacity(int n) {
 }
 
 void NarrowArray::growFor(int n) {
-    // A large table that gets a few elements more doesn't need twice the memory for them.
+    // Grows by an eighth only: a large table that gets a few elements more doesn't need twice the
+    // memory.
     setCapacity(std::max(n, capacity_ + capacity_ / 8 + 16));
 }
 

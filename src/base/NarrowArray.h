@@ -6,12 +6,12 @@
 
 namespace QEL {
 
-/// Numbers that take as few bytes each as the greatest of them needs. For large tables of which
-/// little is read at a time.
+/// An array of numbers that all take as few bytes as the greatest one needs. For large tables of
+/// which little is read at a time.
 class NarrowArray {
 public:
     NarrowArray() = default;
-    /// n zeros, with room for numbers up to the greatest.
+    /// Makes an array of n zeros, with room for numbers up to `greatest`.
     NarrowArray(int n, std::uint32_t greatest);
 
     int size() const { return size_; }
@@ -37,7 +37,7 @@ public:
     void removeAllElements() { *this = NarrowArray(); }
 
 private:
-    // Four bytes at a time, whatever the width. Compilers make one instruction of it.
+    // Reads four bytes, whatever the width of a number. Compilers make one instruction of it.
     static std::uint32_t load(const unsigned char* p) {
         return p[0] | std::uint32_t{p[1]} << 8 | std::uint32_t{p[2]} << 16 |
                std::uint32_t{p[3]} << 24;
@@ -58,8 +58,9 @@ private:
     void growFor(int n);
     void setCapacity(int n);
 
-    Array<unsigned char> bytes_;  // Three more than the elements have.
-    std::uint32_t mask_ = 0xFF;   // The greatest number that fits.
+    // Has three bytes more than the elements take, since they are read by fours.
+    Array<unsigned char> bytes_;
+    std::uint32_t mask_ = 0xFF;  // The greatest number that fits into an element.
     unsigned int width_ = 1;
     int size_ = 0;
     int capacity_ = 0;

@@ -18,11 +18,11 @@ public:
 
     virtual ~Object() = default;
     virtual bool isA(const Class* c) const;
-    /// The low 32 bits of the address, unless a class compares its objects by content.
+    /// The low 32 bits of the address. Classes whose objects are compared by content override it.
     virtual int hashCode() const;
     virtual String toString() const;
     virtual const Class* getClass() const;
-    /// This object as a pointer to the class of the record, or null.
+    /// A pointer to the part of this object that is of the class c. Null when it is no such object.
     virtual void* dynamicCastVirtual_(const Class* c) const;
 
     void* dynamicCastNonVirtual_(const Class* c) const;

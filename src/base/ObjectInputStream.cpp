@@ -24,7 +24,8 @@ void ObjectInputStream::refillReadBuffer(unsigned int n) {
     position_ = buffer_;
     end_ = buffer_ + kept;
     const int room = static_cast<int>(sizeof buffer_ - kept);
-    // What a packed file says of the bytes left is wrong, and a file never makes anybody wait.
+    // Asks a file for as much as fits: a packed one doesn't know how many bytes are left, and a
+    // file never has to wait for more.
     const int wanted = source_->isActive()
                            ? std::max(static_cast<int>(n), std::min(source_->available(), room))
                            : room;
@@ -201,7 +202,7 @@ Ref<RefObject> ObjectInputStream::readReference(const ReferenceReader& reader) {
     Ref<RefObject> object;
     readReferenceHeader(className, id, object);
     if (object || id < 0) return object;
-    // A damaged file can nest objects as deep as it is long.
+    // Limited, since a damaged file could nest objects as deep as it is long.
     if (depth_ >= kMaxReferenceDepth) {
         QEL_THROW(IOException, "ObjectInputStream::readRefObject: corrupt archive.");
     }

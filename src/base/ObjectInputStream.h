@@ -32,7 +32,7 @@ protected:
 
 namespace detail {
 
-/// Turns a stored number into a native one, and back.
+/// Turns a number from the byte order of streams into that of the processor, or back.
 template <class U>
 constexpr U bigEndian(U x) {
     if constexpr (std::endian::native == std::endian::big || sizeof(U) == 1) return x;
@@ -73,7 +73,7 @@ public:
     static Ref<ObjectInputStream> construct(IInputStream* source);
 
     Ref<ResourceCache> getResourceCache() const { return resourceCache_; }
-    /// Streams that share a cache share the named resources that they read.
+    /// Sets a cache for named resources. Streams with the same cache share those that they read.
     void setResourceCache(ResourceCache* cache) { resourceCache_ = cache; }
 
     using IInputStream::read;
@@ -95,48 +95,53 @@ public:
     String readString();
     /// Reads a text into the keeper, which is part of the owner, and returns its number there.
     unsigned int readText(TextKeeper* keeper, RefObject* owner);
-    /// A text of this many bytes; memory follows the bytes that really come.
+    /// Reads a text of so many bytes. Takes memory only as the bytes really arrive.
     String readText(int byteCount);
 
-    /// The number of elements that follow. Refuses a negative one.
+    /// Reads the number of elements that follow. Throws when it is negative.
     int readCount();
-    /// A size that reserves memory without data behind it. Refuses what is negative or too large.
+    /// Reads a size for which memory is reserved, though no data of that size follows. Throws when
+    /// it is negative or above the limit.
     int readSize(int limit);
 
     void readReferenceHeader(String& className, int& id, Ref<RefObject>& object);
     Ref<RefObject> readReference(const ReferenceReader& reader);
-    /// Lets later references to the id find the object.
+    /// Notes that later references with this id mean the object.
     void mapIdToObject(int id, RefObject* object);
-    /// The header of an object that was written in place.
+    /// Reads the header of an object that stands in the stream itself, and not behind a reference.
+    /// Throws for another class.
     void skipReferenceHeader(const Class* expected);
 
     void refillReadBuffer(unsigned int n);
 
-    /// The registered function of a class, which has this type.
+    /// The function that reads objects of a class. It must have been registered with this type.
     detail::String2VoidFunc::Function findReader(const String& className,
                                                  const std::type_info& type);
 
 private:
-    /// A function that was found before; the names of many objects share one text.
+    /// A function that was found before. Mostly, names of classes are the same text, so comparing
+    /// addresses is enough.
     struct KnownReader {
         String className;
         const std::type_info* type = nullptr;
         detail::String2VoidFunc::Function function = nullptr;
     };
 
-    /// Texts that came one after the other and have consecutive numbers.
+    /// Texts that were read one after the other and have consecutive numbers.
     struct TextRun {
         unsigned int numberOf(int text) const {
             return first + static_cast<unsigned int>(text - begin);
         }
 
-        int begin;             // Its first text in the stream.
-        unsigned int first;    // Its number in the keeper or, without one, in `texts_`.
+        int begin;  // The number of its first text in the stream.
+        // The number of its first text in the keeper. Without one, the index in `texts_`.
+        unsigned int first;
         TextKeeper* keeper;    // May be null.
-        Ref<RefObject> owner;  // Of the keeper.
+        Ref<RefObject> owner;  // The object to which the keeper belongs.
     };
 
-    /// The text behind the tag, in `room` if it is short. Null stands for the null String.
+    /// Reads the text behind a tag. Short ones go into `room`, others into `longText`. Returns null
+    /// for the null String.
     const char* readNewText(char tag, char (&room)[256], String& longText);
     void addText(TextKeeper* keeper, RefObject* owner, unsigned int number);
     const TextRun& runOf(int text) const;
@@ -154,7 +159,7 @@ private:
     Ref<IInputStream> source_;
     Array<Ref<RefObject>> objects_;
     Array<TextRun> textRuns_;
-    Array<String> texts_;  // Those that nobody else keeps.
+    Array<String> texts_;  // Texts that no keeper has.
     int textN_ = 0;
     Ref<ResourceCache> resourceCache_;
     KnownReader readers_[8];
@@ -166,7 +171,8 @@ private:
 
 namespace detail {
 
-/// Calls the reader that the class has registered, with arguments that are not in the stream.
+/// Calls the reader that the class of an object has registered. Its further arguments aren't in the
+/// stream.
 template <class... P>
 class ReferenceReaderParams : public ReferenceReader {
 public:
@@ -189,7 +195,7 @@ struct ReaderArguments<Reader<P...>> {
     using Params = ReferenceReaderParams<P...>;
 };
 
-// `ReferenceReaderParams` for callers that name the type of the registered function.
+// The same for callers that name the type of the registered function.
 using ReferenceReader0Params = ReferenceReaderParams<>;
 template <class F, class P1>
 using ReferenceReader1Params = typename ReaderArguments<F>::Params;
@@ -202,15 +208,15 @@ using ReferenceReader3Params = typename ReaderArguments<F>::Params;
 
 [[noreturn]] void throwUnexpectedSerializedVersion(const String& className, int version);
 
-/// Reads a reference whose object is a T. The types of further arguments are written out, since
-/// they choose among the registered readers.
+/// Reads a reference to a T, which may be null. The types of further arguments have to be written
+/// out, since they decide which of the registered readers is called.
 template <class T, class... P>
 void read(ObjectInputStream* in, Ref<T>& target, const std::type_identity_t<P>&... p) {
     const Ref<RefObject> object = in->readReference(detail::ReferenceReaderParams<P...>(p...));
     target = checkedCast<T>(object.get());
 }
 
-/// The same, but refuses null.
+/// The same, but throws for null.
 template <class T, class... P>
 void readNonNull(ObjectInputStream* in, Ref<T>& target, const std::type_identity_t<P>&... p) {
     read<T, P...>(in, target, p...);
@@ -257,8 +263,9 @@ void readItem(ObjectInputStream* in, Array<T>& x) {
 
 namespace detail {
 
-/// Calls `appendUntil(size)` until the array has n more elements. Memory grows only with data that
-/// is really there: 1 MiB ahead at first, then fourfold, never above n.
+/// Reads n elements: calls `appendUntil(size)` until the array has so many more. Takes memory only
+/// as data arrives: room for 1 MiB at first, then four times as much each time, but never for more
+/// than n.
 template <class T, class F>
 void appendInSteps(Array<T>& array, long long n, F appendUntil) {
     if (n < 0 || n > 0x7FFFFFFF - array.size()) {
@@ -276,7 +283,7 @@ void appendInSteps(Array<T>& array, long long n, F appendUntil) {
 
 }  // namespace detail
 
-/// Appends n elements that are stored as S, converted as they come.
+/// Reads n elements that are stored as S and appends them. `convert` turns each into a T.
 template <class S, class T, class Convert>
 void readElements(ObjectInputStream* in, Array<T>& array, long long n, Convert convert) {
     detail::appendInSteps(array, n, [&](int until) {
@@ -288,12 +295,12 @@ void readElements(ObjectInputStream* in, Array<T>& array, long long n, Convert c
     });
 }
 
-/// Appends n elements.
+/// Reads n elements and appends them.
 template <class T>
 void readElements(ObjectInputStream* in, Array<T>& array, long long n) {
     if constexpr (std::is_arithmetic_v<T> && !std::is_same_v<T, bool>) {
         detail::appendInSteps(array, n, [&](int until) {
-            // Pieces that are still in the cache when their bytes are swapped.
+            // Reads in pieces, so that bytes are still in the cache when their order is changed.
             constexpr int kPiece = (1 << 18) / sizeof(T);
             while (array.size() < until) {
                 const int count = std::min(kPiece, until - array.size());
@@ -308,14 +315,14 @@ void readElements(ObjectInputStream* in, Array<T>& array, long long n) {
     }
 }
 
-/// A count and the elements. A count below 0 reads as empty.
+/// Reads a count and so many elements. A negative count gives an empty array.
 template <class T>
 void read(ObjectInputStream* in, Array<T>& array) {
     array.removeAllElements();
     readElements(in, array, std::max(in->readInt(), 0));
 }
 
-/// An array that must have n elements.
+/// Reads an array and throws unless it has n elements.
 template <class T>
 void read(ObjectInputStream* in, Array<T>& array, int n) {
     if (in->readInt() != n) {

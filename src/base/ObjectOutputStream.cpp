@@ -62,7 +62,8 @@ void ObjectOutputStream::writeReference(const RefObject* object, const Reference
 }
 
 bool ObjectOutputStream::holds(const RefObject* object) const {
-    // Without a key, which would take a reference and free an object that nobody has taken yet.
+    // Looks up without making a key: that would hold the object for a moment, and free it if nobody
+    // else holds it yet.
     return objects_.getIndex(detail::ObjectKey::hashCodeOf(object),
                              [&](const detail::ObjectKey& key) { return key.object == object; }) !=
            objects_.none;

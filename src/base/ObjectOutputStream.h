@@ -23,7 +23,8 @@ public:
 
 namespace detail {
 
-/// An object as a key: its address counts, whatever its own hash code compares.
+/// An object as a key. It is compared by its address, even if its class compares objects by
+/// content.
 struct ObjectKey {
     Ref<const RefObject> object;
 
@@ -34,7 +35,7 @@ struct ObjectKey {
     }
 };
 
-/// Calls the object's `write(out, arguments...)`. Arguments are kept by value.
+/// Writes the body of an object by its `write(out, arguments...)`. Keeps copies of the arguments.
 template <class T, class... P>
 class ReferenceWriterParams : public ReferenceWriter {
 public:
@@ -82,7 +83,8 @@ public:
     void flush() override { destination_->flush(); }
     void close() override { destination_->close(); }
 
-    // One item each. Types of other widths don't compile: cast them to what the form stores.
+    // These write a single item each. Other types don't compile: cast them to the type that is
+    // stored.
     void write(bool x) { write(x ? 'T' : 'F'); }
     void write(char x) { write(&x, 1u); }
     void write(signed char x) { write(static_cast<char>(x)); }
@@ -95,7 +97,7 @@ public:
     void write(unsigned long long x) { writeBigEndian(std::uint64_t{x}); }
     void write(float x) { writeBigEndian(std::bit_cast<std::uint32_t>(x)); }
     void write(double x) { writeBigEndian(std::bit_cast<std::uint64_t>(x)); }
-    /// As a float.
+    /// Writes the number as a float.
     template <class I, class F>
     void write(FixedPointNumber<I, F> x) {
         write(x.toFloat());
@@ -105,10 +107,11 @@ public:
     template <class T>
     void write(const T*) = delete;
 
-    /// True when the reference is complete; after false the caller writes the body.
+    /// Writes the beginning of a reference. Returns false when the caller has to write the object's
+    /// body next.
     bool writeReferenceHeader(const RefObject* object);
     void writeReference(const RefObject* object, const ReferenceWriter& writer);
-    /// The object's body comes from its own `write(out, p...)`.
+    /// Writes a reference to an object, whose body comes from its own `write(out, p...)`.
     template <class T, class... P, class = detail::IfArguments<P...>>
     void writeReference(const T* object, P... p) {
         const detail::ReferenceWriterParams<T, P...> writer(object, std::move(p)...);
@@ -124,7 +127,8 @@ public:
         writeReference(static_cast<const RefObject*>(object.get()), writer);
     }
 
-    /// Whether the stream has written the object. One that is saved in place must be new to it.
+    /// Whether the object is in the stream already. One that is written without a reference mustn't
+    /// be.
     bool holds(const RefObject* object) const;
 
 private:
@@ -158,7 +162,7 @@ void writeItem(ObjectOutputStream* out, const Array<T>& item) {
     write(out, item);
 }
 
-/// A count and the elements.
+/// Writes a count and the elements.
 template <class T>
 void write(ObjectOutputStream* out, const Array<T>& array) {
     out->write(array.size());

@@ -25,7 +25,7 @@ int OutputStreamWriter::encode(unsigned short c, unsigned short& pair, char* out
 
 namespace {
 
-/// The byte length of the character at p, or 0 when the bytes are no text.
+/// How many bytes the character at p has. 0 when the bytes are no valid text.
 int soundLength(const char* p) {
     const auto* b = reinterpret_cast<const unsigned char*>(p);
     const auto follows = [b](int i) { return (b[i] & 0xC0) == 0x80; };
@@ -47,7 +47,7 @@ void OutputStreamWriter::write(const char* text) {
         if (static_cast<unsigned char>(*text) < 0x80 && ascii_ && pair == 0) {
             buffer[fill++] = *text++;
         } else {
-            // Text that is no text must reach the log too.
+            // Invalid text must reach the log, too.
             const int length = soundLength(text);
             fill += encode(length ? UtfPackage::utf2unicode(text) : '?', pair, buffer + fill,
                            static_cast<int>(sizeof buffer) - fill);

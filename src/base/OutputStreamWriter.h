@@ -23,17 +23,18 @@ public:
     String toString() const override;
 
 private:
-    /// Returns the number of bytes written.
+    /// Writes a character into `out`. Returns the number of bytes.
     int encode(unsigned short c, unsigned short& pair, char* out, int capacity) const;
 
     Ref<IOutputStream> stream_;
     Ref<const CharSet> charSet_;
     bool ascii_;
-    /// Half a pair between two writes. Atomic, since threads share the writers of the log.
+    /// The first half of a surrogate pair, while the second one is still to come. Atomic, since
+    /// threads share the writers of the log.
     std::atomic<unsigned short> pairState_{0};
 };
 
-/// Flushes after every write.
+/// A writer that flushes after every write.
 class AutoFlushingWriter : public IWriter {
     QEL_OBJECT("com/velmorantigrix/tessaron/base/AutoFlushingWriter", IWriter)
 
@@ -51,7 +52,7 @@ private:
     Ref<IWriter> target_;
 };
 
-/// Sends everything to two writers.
+/// A writer that passes everything on to two others.
 class DuplicatingWriter : public IWriter {
     QEL_OBJECT("com/velmorantigrix/tessaron/base/DuplicatingWriter", IWriter)
 
@@ -70,7 +71,7 @@ private:
     Ref<IWriter> second_;
 };
 
-/// Standard output, which stays open.
+/// Writes to standard output, which is never closed.
 class StdOutStream : public IOutputStream {
     QEL_OBJECT("com/velmorantigrix/tessaron/base/StdOutStream", IOutputStream)
 

@@ -8,8 +8,8 @@
 
 namespace QEL {
 
-/// Yields keys by priority, the greatest first. Priorities need `<` and `>`, which may disagree
-/// about equality: of two children that `>` tells apart the right one rises.
+/// Returns keys by their priority, the greatest first. Priorities need `<` and `>`, which may
+/// disagree about what is equal. Of two children, the right one rises only if it is greater by `>`.
 template <class K, class P>
 class PriorityQueue {
 public:
@@ -42,7 +42,7 @@ public:
         detail::siftDown(0, size(), less(), greater, swap());
         return top;
     }
-    /// Keeps the storage.
+    /// Removes all keys but keeps the memory.
     void clear() {
         keys_.resize(0);
         priorities_.resize(0);

@@ -5,13 +5,13 @@
 
 namespace QEL {
 
-/// How far a long computation is, in percent. One thread writes it while others read. A step of the
-/// computation counts from 0 to 100 itself and moves the whole within the step's range.
+/// Tells how far a long computation is, in percent. One thread sets it while others read it. Each
+/// step of the computation counts from 0 to 100, which stand for a range of the whole.
 class ProgressIndicator : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/base/ProgressIndicator", RefObject)
 
 public:
-    // Percentages outside 0 to 100 are refused.
+    // Sets the range for the next step. Throws for percentages below 0 or above 100.
     void setRange(int start, int end);
     void reset();
     void setPercentDone(int percent);

@@ -4,7 +4,7 @@
 
 namespace QEL {
 
-/// Takes bytes back, which are then read again first.
+/// A stream that can take bytes back. They are read again first.
 class PushbackInputStream : public IInputStream {
     QEL_OBJECT("com/velmorantigrix/tessaron/base/PushbackInputStream", IInputStream)
 
@@ -26,7 +26,7 @@ public:
 private:
     Ref<IInputStream> source_;
     Array<char> storage_;
-    int position_;  // Of the next byte that was put back; the size when there is none.
+    int position_;  // The index of the next byte that was put back. The size when there is none.
 };
 
 }  // namespace QEL

@@ -19,22 +19,24 @@ public:
         }
     }
 
-    /// The smallest value for 0, the greatest for 1.
+    /// The value below which the share q of all values lies: the smallest for 0, the greatest for
+    /// 1.
     T getQuantile(float q) const { return getQuantile(q, values_); }
-    /// The same of at least one value, which are reordered.
+    /// The same for the values of an array, which must have one at least. Changes their order.
     static T getQuantile(float q, Array<T>& values) {
         const int last = values.size() - 1;
         const int rank = std::clamp(saturate<int>(static_cast<float>(last) * q), 0, last);
         return selectNth(static_cast<unsigned>(rank), 0, static_cast<unsigned>(last) + 1, values);
     }
 
-    /// The value of the rank, from 0, among the positions from `from` to before `to`, which are
-    /// reordered. A range of fewer than two values gives its first one.
+    /// Finds the value that would have the index `rank` if the positions from `from` up to before
+    /// `to` were sorted. Changes their order. For fewer than two positions, returns the value at
+    /// the first.
     static T selectNth(unsigned rank, unsigned from, unsigned to, Array<T>& values) {
         T* const first = values.begin() + from;
         if (to < from + 2) return *first;
         T* const nth = first + std::min(rank, to - from - 1);
-        // Not-a-number is the greatest: the algorithm needs a real order.
+        // Not-a-number counts as the greatest value, since the algorithm needs a strict order.
         std::nth_element(first, nth, values.begin() + to, [](const T& a, const T& b) {
             if constexpr (std::is_floating_point_v<T>) return a < b || (b != b && a == a);
             return a < b;

@@ -15,7 +15,7 @@ namespace QEL {
 
 namespace {
 
-/// What all generators are seeded from.
+/// The source of the seeds for all generators.
 struct Seeds {
     std::mutex mutex;
     bool useSeed = false;
@@ -35,7 +35,7 @@ struct Seeds {
     }
 };
 
-// The states of `addNoise` are below this.
+// All states of `addNoise` are below this number.
 constexpr std::uint64_t kModulus = std::uint64_t{1} << 43;
 constexpr std::uint64_t kShift = std::uint64_t{1} << 21;
 
@@ -43,15 +43,15 @@ constexpr std::uint64_t kShift = std::uint64_t{1} << 21;
 
 #define WITH_AVX2 [[gnu::target("avx2")]]
 
-/// The low 64 bits of four products. Shifts give both factors' high halves.
+/// The low 64 bits of four products. The shifts bring the high halves of both factors into place.
 WITH_AVX2 inline __m256i product(__m256i a, __m256i b) {
     const __m256i crossed = _mm256_add_epi64(_mm256_mul_epu32(_mm256_srli_epi64(a, 32), b),
                                              _mm256_mul_epu32(a, _mm256_srli_epi64(b, 32)));
     return _mm256_add_epi64(_mm256_mul_epu32(a, b), _mm256_slli_epi64(crossed, 32));
 }
 
-/// The part of `addNoise` that eight draws at a time can do: each state is made of the one eight
-/// draws before it. Stops where a value would leave its range. Returns how many values are done.
+/// Does a part of the work of `addNoise`: eight draws at a time, each computed from the state eight
+/// draws before. Stops where a value would leave its range. Returns how many values are done.
 WITH_AVX2 int addDrawsByEights(std::uint64_t& state, std::uint64_t step, int width,
                                const int* values, int n, int* out) {
     const __m256i mask = _mm256_set1_epi64x(kModulus - 1);
@@ -107,7 +107,8 @@ Random::Random(double seed) { start(seed); }
 
 void Random::start(double seed) {
     seedRegister_ = -std::llabs(saturate<long long>(seed));
-    // Whole numbers and short fractions would stay where they are, and so would every draw.
+    // Moves a seed that is a whole number or a short fraction: it would stay the same in each step,
+    // and so would the draws.
     const auto fraction = [](double x) { return x - std::floor(x); };
     if (fraction(seed * 997.0) == fraction(seed)) seed += 0.987654321;
     seed_ = seed;
@@ -156,17 +157,17 @@ double Random::uniform(double a, double b) {
 
 double Random::uniformFast(double a, double b) {
     const double x = seed_ * 997.0;
-    // After the first draw it is a small number, and processors without an instruction for `floor`
-    // take long.
+    // The same as `x - floor(x)`, but faster for small numbers, as they are after the first draw:
+    // some processors have no instruction for `floor`.
     seed_ = x - (x >= 0.0 && x < 1e9 ? static_cast<double>(static_cast<int>(x)) : std::floor(x));
     return a + seed_ * (b - a);
 }
 
 void Random::addNoise(int width, const int* values, int n, int* out) {
-    // A draw of 512 or more, before its whole part goes, leaves a multiple of 2^-43. Its product
-    // with 997 is exact, so the next ones are such numbers too, and integers do the same faster.
-    // 997 is odd, so their binary digits end in as many zeros: either all noise has a fraction that
-    // is cut off, or none has.
+    // When a draw was 512 or more before its whole part was cut off, it is a multiple of 2^-43. Its
+    // product with 997 is exact then, so all later draws are such multiples, too, and integers can
+    // compute the same faster. Since 997 is odd, their binary digits end in the same number of
+    // zeros: either all noise has a fraction that is cut off, or none has.
     const double half = width / 2.0;
     int i = 0;
     const auto isExact = [&] {
@@ -187,7 +188,8 @@ void Random::addNoise(int width, const int* values, int n, int* out) {
     static const bool hasAvx2 = __builtin_cpu_supports("avx2");
     if (hasAvx2) i += addDrawsByEights(state, fastFactor, width, values + i, n - i, out + i);
 #endif
-    // In the upper bits of two words the state needs no mask, and noise is the word above them.
+    // The state is kept in the upper bits of two words. There it needs no mask, and the noise is
+    // the word above.
     const auto upperHalf = [](std::uint64_t x) { return static_cast<std::uint32_t>(x >> 32); };
     state *= kShift;
     auto low = static_cast<std::uint32_t>(state);

@@ -16,26 +16,28 @@ public:
     Random();
     explicit Random(double seed);
 
-    /// Makes the generators that follow repeat their sequences; 0 ends that. Returns the request
-    /// before.
+    /// With a seed other than 0, all generators that are made from now on repeat the same numbers.
+    /// 0 ends that. Returns the former seed.
     static double useSeed(double seed);
 
-    /// In [a, b).
+    /// A random number from a up to before b.
     double uniform(double a, double b);
     double uniformFast(double a, double b);
-    /// Adds draws of `uniformFast(-width / 2, width / 2)` to numbers of 16.16. What is out of range
-    /// becomes the nearest limit.
+    /// Adds noise to numbers in 16.16 format: a draw of `uniformFast(-width / 2, width / 2)` for
+    /// each. Results out of range become the nearest limit.
     void addNoise(int width, int* values, int n) { addNoise(width, values, n, values); }
     void addNoise(int width, const int* values, int n, int* out);
     double gauss(double mean, double sigma);
-    /// The first index whose cumulative probability lies above the draw, or -1.
+    /// Draws an index by cumulative probabilities: the first one that lies above a random number.
+    /// -1 when there is none.
     int multinomial(const Vector<double>& cumulative);
 
 private:
     void start(double seed);
 
     double seed_ = 0.0;
-    // No constant, which compilers for 32 bits would replace by a long row of shifts.
+    // Not a constant: compilers for 32 bits would replace the multiplication by a long row of
+    // shifts.
     std::uint32_t fastFactor_ = 997;
     long long seedRegister_ = 0;
     int next_ = 0;
@@ -45,7 +47,7 @@ private:
     double spareGauss_ = 0.0;
 };
 
-/// A small generator that always begins with the same numbers.
+/// A small generator. Each one gives the same numbers.
 class RandomInt : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/base/RandomInt", RefObject)
 

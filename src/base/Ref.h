@@ -53,7 +53,8 @@ private:
     static void release(T* p) {
         if (p) p->decrRefCount();
     }
-    /// Takes the new object before it lets the old one go, which may have kept the new one alive.
+    /// Takes the new object before the old one is given up, since that may have kept the new one
+    /// alive.
     Ref& set(T* p) {
         if (p == p_) return *this;
         if (p) p->incrRefCount();
@@ -64,7 +65,7 @@ private:
     T* p_ = nullptr;
 };
 
-/// The object as a T, or null when it is none. Never throws.
+/// The object as a T. Null when it isn't one. Never throws.
 template <class T>
 T* dynamicCast(RefObject* p) {
     return p ? static_cast<T*>(p->dynamicCastVirtual_(T::classInfo())) : nullptr;
@@ -84,7 +85,7 @@ namespace detail {
 [[noreturn]] void throwDynamicCastException(const Class* target, const Class* actual);
 }
 
-/// The object as a T; throws when it is of another class. Null stays null.
+/// The object as a T. Throws when it isn't one, but null stays null.
 template <class T>
 T* checkedCast(RefObject* p) {
     if (!p) return nullptr;

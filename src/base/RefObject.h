@@ -17,7 +17,7 @@ class RefObject : public Object {
 
 public:
     RefObject() = default;
-    /// A copy has no owner yet.
+    /// Begins without references, whatever the original has.
     RefObject(const RefObject& other) : Object(other) {}
     RefObject& operator=(const RefObject&) { return *this; }
 
@@ -25,12 +25,12 @@ public:
     void decrRefCount() const {
         if (refCount_.fetch_sub(1) == 1) delete this;
     }
-    /// For owners that ask whether anybody else still holds the object.
+    /// How many references there are. For owners that ask whether anybody else holds the object.
     int getRefCount() const { return refCount_.load(); }
 
     /// A new, empty report.
     Ref<MemoryReport> memoryDump() const;
-    // Most objects add nothing to a report.
+    // Adds the object's members to a report. Most classes have none to add.
     void reportMemory(MemoryReport*) const {}
     void reportMemoryLocal(MemoryReport*) const {}
 
@@ -38,7 +38,7 @@ private:
     mutable std::atomic<int> refCount_{0};
 };
 
-/// An object that containers hold by reference and store.
+/// A base for objects that containers hold by reference and can store.
 class SerializableRefObject : public RefObject {
 public:
     virtual void write(ObjectOutputStream* out) const = 0;

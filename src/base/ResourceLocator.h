@@ -12,22 +12,22 @@ class ResourceLocator : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/base/ResourceLocator", RefObject)
 
 public:
-    /// Null when the variable is set nowhere.
+    /// The value of a variable. Null when it is set neither here nor in the environment.
     static String getEnv(const String& name);
-    /// A null value hides the variable, that of the environment too.
+    /// Sets a variable. Null hides it, even if the environment has it.
     static void setEnv(const String& name, const String& value);
 
-    /// The normalized path with the values of its variables, or null when one has none. `again`
-    /// also expands the variables within the values, but none within those.
+    /// Replaces the variables in a path by their values and normalizes it. Null when one has no
+    /// value. With `again`, variables within these values are replaced, too, but no further ones.
     static String resolvePath(const String& path, bool again);
 
-    // These throw when the path has an unknown variable.
+    // These throw when the path has a variable without a value.
     static Array<String> glob(const String& pattern);
     /// The object a.b lies at a/b below the base.
     static String getObjectPath(const String& basePath, const String& objectName);
     /// Creates the missing directories above an object.
     static void makeObjectPath(const String& basePath, const String& objectName);
-    /// The first file of the object in directories that are separated by ':', or null.
+    /// Finds the file of an object in directories that are separated by ':'. Null when none has it.
     static String locateResource(const String& searchPath, const String& objectName,
                                  const String& suffix);
 

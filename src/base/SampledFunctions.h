@@ -4,11 +4,12 @@
 
 namespace QEL {
 
-// Interpolated from tables, with integers only: the same on every processor.
+// These functions interpolate between the values of tables. They use only integers, so the results
+// are the same on every processor.
 
 namespace detail {
 
-/// At each eighth. The last two make everything from 7.875 on 1.
+/// tanh at each eighth from 0 on. The last two values make all results from 7.875 on 1.
 inline constexpr int kTanh[65] = {
     963,   7661,  15858, 23933, 29800, 36492, 41702, 45809, 50243, 52974, 55439, 57918, 59242,
     60596, 61771, 62471, 63180, 63707, 64067, 64430, 64656, 64839, 65022, 65115, 65207, 65290,
@@ -16,7 +17,7 @@ inline constexpr int kTanh[65] = {
     65528, 65529, 65531, 65532, 65533, 65533, 65534, 65534, 65535, 65535, 65535, 65535, 65535,
     65535, 65535, 65535, 65535, 65535, 65535, 65535, 65535, 65535, 65535, 65535, 65536, 65536};
 
-/// At each quarter below 0, and one more for the last step.
+/// e^x at each quarter below 0, and one value more for the last step.
 inline constexpr int kExp[33] = {65536, 51039, 39749, 30957, 24109, 18776, 14623, 11388, 8869,
                                  6907,  5379,  4189,  3262,  2541,  1979,  1541,  1200,  934,
                                  728,   566,   441,   343,   267,   208,   162,   126,   98,
@@ -24,7 +25,7 @@ inline constexpr int kExp[33] = {65536, 51039, 39749, 30957, 24109, 18776, 14623
 
 }  // namespace detail
 
-// The first two do without branches, since whole rows of activations go through them.
+// The first two have no branches, since they are applied to whole rows of activations.
 
 /// About tanh x; exactly 1 or -1 from 7.875 on. sampledTanh(0) is not quite 0.
 inline Fixed16 sampledTanh(Fixed16 x) {

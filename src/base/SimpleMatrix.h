@@ -8,12 +8,12 @@
 
 namespace QEL {
 
-/// Numbers in rows and columns, all in one block row after row.
+/// A table of numbers. All are in one array, row after row.
 template <class T>
 class SimpleMatrix {
 public:
     SimpleMatrix() = default;
-    /// All zero.
+    /// Makes a matrix in which all numbers are 0.
     SimpleMatrix(int rows, int cols) : rows_(rows), cols_(cols) { block_.resize_(count(), T()); }
 
     int rows() const { return rows_; }
@@ -24,11 +24,12 @@ public:
     const T* operator[](std::ptrdiff_t r) const { return row(r); }
     T& at(int r, int c) { return row(r)[c]; }
     const T& at(int r, int c) const { return row(r)[c]; }
-    /// The block of all elements.
+    /// All elements in one array, row after row.
     Array<T>& block() { return block_; }
     const Array<T>& block() const { return block_; }
 
-    /// Keeps nothing unless the shape is the same. New elements are not set.
+    /// Changes the shape. Elements only keep their values when it stays the same; else they have to
+    /// be set.
     void resize(int rows, int cols) {
         if (rows == rows_ && cols == cols_) return;
         checkShape(rows, cols);
@@ -38,7 +39,7 @@ public:
         rows_ = rows;
         cols_ = cols;
     }
-    /// Keeps the elements that fit; new ones are `value`.
+    /// Changes the shape and keeps the elements that fit. New ones get `value`.
     void adjust(int rows, int cols, T value = T()) {
         if (rows == rows_ && cols == cols_) return;
         checkShape(rows, cols);
@@ -56,7 +57,7 @@ public:
         rows_ = rows;
         cols_ = cols;
     }
-    /// Takes over a block that has rows * cols elements.
+    /// Takes over an array of rows * cols elements.
     void adopt(int rows, int cols, Array<T>&& block) {
         block_ = std::move(block);
         rows_ = rows;
@@ -70,7 +71,7 @@ public:
         }
         return block_ == other.block_;
     }
-    /// Fixed-point matrices have none.
+    /// Not available for fixed-point numbers.
     String toString() const;
 
 protected:
@@ -105,7 +106,7 @@ String SimpleMatrix<T>::toString() const {
     }
 }
 
-// Rows, columns, their product, the elements row after row.
+// Stored as: rows, columns, their product, the elements row after row.
 
 template <class T>
 void write(ObjectOutputStream* out, const SimpleMatrix<T>& m) {
@@ -133,7 +134,7 @@ void read(ObjectInputStream* in, SimpleMatrix<T>& m) {
     m.adopt(rows, cols, std::move(block));
 }
 
-/// A matrix that must have this shape.
+/// Reads a matrix and throws unless it has this shape.
 template <class T>
 void read(ObjectInputStream* in, SimpleMatrix<T>& m, int rows, int cols) {
     read(in, m);

@@ -9,12 +9,13 @@
 
 namespace QEL {
 
-/// What a peer sends until it closes the connection. The first reading waits for all of it.
+/// Reads all that a peer sends until it closes the connection. The first read waits for all of it.
 class SocketInputStream : public IInputStream {
     QEL_OBJECT("com/velmorantigrix/tessaron/base/SocketInputStream", IInputStream)
 
 public:
-    /// What is kept of a peer: more than any grammar has, and less than fills the memory.
+    /// The most bytes that are kept of a peer: more than any grammar has, but not so many that they
+    /// fill the memory.
     static constexpr std::size_t kMaxBytes = 64 << 20;
 
     explicit SocketInputStream(Socket* socket) : socket_(socket) {}
@@ -24,7 +25,7 @@ public:
 
     using IInputStream::read;
     int read(char* buffer, int n) override;
-    /// Not offered.
+    /// Always throws.
     int skip(int n) override;
     int available() const override;
     /// False once the peer has closed the connection, whatever is left to read.
@@ -36,7 +37,7 @@ private:
     int left() const { return static_cast<int>(received_.size() - position_); }
 
     Ref<Socket> socket_;
-    // Asking how much is there receives it.
+    // Changed by `available`, which has to receive data to tell how much there is.
     mutable bool active_ = true;
     mutable std::string received_;
     std::size_t position_ = 0;

@@ -2,7 +2,7 @@
 
 namespace QEL::detail {
 
-/// The order of two elements in the form that C functions such as `bsearch` take.
+/// Compares two elements, in the form that C functions such as `bsearch` need.
 template <class T>
 struct SortHelper {
     static int compare(const void* a, const void* b) {

@@ -7,9 +7,10 @@ namespace QEL {
 
 class StreamTools {
 public:
-    /// Copies until a read gives less than was asked for. Neither stream is flushed or closed.
+    /// Copies a stream until a read gives fewer bytes than were asked for. Neither stream is
+    /// flushed or closed.
     static void feed(IInputStream* in, IOutputStream* out);
-    /// All that the stream holds.
+    /// Reads all that a stream has.
     static Array<char> readData(IInputStream* in, int sizeHint);
 };
 

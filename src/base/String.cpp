@@ -101,8 +101,8 @@ String::String(const char* bytes, const CharSet* charSet) : String() {
         unsigned short c1 = 0;
         unsigned short c2 = 0;
         int consumed = 0;
-        // One byte more each time: a set may look at all it is offered, and the text ends
-        // somewhere.
+        // Offers one byte more each time. The set may look at all of them, but the text may end
+        // right behind.
         for (int n = 1; n <= 8 && consumed == 0; ++n) {
             if (!charSet->toUnicode(bytes, n, c1, c2, consumed)) break;
         }
@@ -183,7 +183,7 @@ Array<char> String::toCharSet(const CharSet* charSet) const {
     const int end = bytes.size();
     put(0);
     if (bytes.size() <= end + 1) {
-        // A 0 byte ends the text also where the set lacks U+0000.
+        // A 0 byte ends the text, even if the character set has no U+0000.
         bytes.resize(end);
         bytes.pushBack(0);
     }
@@ -301,7 +301,7 @@ namespace {
 
 String mapBytes(const String& text, char first, char last, int change) {
     String mapped(text.utf8(), std::strlen(text.utf8()));
-    // A new text that nobody else has seen yet.
+    // The text may be changed, since it is new and nobody else has it yet.
     for (char* p = const_cast<char*>(mapped.utf8()); *p; ++p) {
         if (*p >= first && *p <= last) *p = static_cast<char>(*p + change);
     }
@@ -349,7 +349,7 @@ namespace {
 
 bool isDigit(char c) { return c >= '0' && c <= '9'; }
 
-/// Sums wrap.
+/// Reads a whole number. Values that are too large wrap.
 template <class U>
 bool parseInteger(const char* p, U& value) {
     const bool negative = *p == '-';
@@ -403,7 +403,8 @@ bool String::getDouble(double& value) const {
         for (; isDigit(*p); ++p) exponent = std::min(exponent * 10 + (*p - '0'), 1000000LL);
         if (small) exponent = -exponent;
     }
-    // 0 times a power that overflows is no number.
+    // Without the check, 0 would be multiplied by a power that may be infinite, which gives
+    // not-a-number.
     if (value != 0.0) value *= std::pow(10.0, static_cast<double>(exponent - fractionDigits));
     if (negative) value = -value;
     return *p == 0 || UtfPackage::utf2unicode(p) == 0;

@@ -16,10 +16,10 @@ class ObjectOutputStream;
 /// The shared text of Strings: NUL-terminated modified UTF-8, in the same block as the object.
 class StringObj {
 public:
-    /// A new text with room for `byteCount` bytes and the final NUL, owned by nobody yet.
+    /// Makes a text with room for `byteCount` bytes and the final NUL. Nobody holds it yet.
     static StringObj* create(std::size_t byteCount);
-    /// The empty text that all null Strings share. A constant that is not counted, so threads don't
-    /// meet at its counter.
+    /// The empty text to which all null Strings refer. Its references aren't counted, so threads
+    /// don't get into each other's way.
     static StringObj* nullStringObj() {
         return const_cast<StringObj*>(reinterpret_cast<const StringObj*>(nullText_));
     }
@@ -28,7 +28,7 @@ public:
     const char* data() const { return reinterpret_cast<const char*>(this + 1); }
     /// h = h * 33 + c over the characters, in 32 bits.
     std::uint32_t hashCode() const { return hashCode(data()); }
-    /// The same for any text; stops where it is malformed.
+    /// The same for any text. Ends where the text is malformed.
     static std::uint32_t hashCode(const char* text);
 
     void incrRefCount() {
@@ -52,10 +52,11 @@ private:
 class String {
 public:
     String() : obj_(StringObj::nullStringObj()) {}
-    /// Modified UTF-8, taken unchecked; null gives the null String.
+    /// Makes a String from modified UTF-8, which isn't checked. Null gives the null String.
     String(const char* bytes);
     String(const char* bytes, std::size_t byteCount);
-    /// The low 16 bits of each element, up to the first that are 0.
+    /// Makes a String from wide characters, of which the low 16 bits count. Ends at the first one
+    /// whose low bits are 0.
     String(const wchar_t* text);
     String(const char* bytes, const CharSet* charSet);
     explicit String(int n);
@@ -106,7 +107,7 @@ public:
     String toXml() const;
     bool isstr(bool (*test)(unsigned short)) const;
 
-    // False when the text is no number; the value is set all the same.
+    // Reads a number from the text. Returns false when it is none, but sets the value in any case.
     bool getInteger(int& value) const;
     bool getLong(long long& value) const;
     bool getDouble(double& value) const;

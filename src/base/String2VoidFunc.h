@@ -11,7 +11,7 @@ namespace QEL {
 
 class ObjectInputStream;
 
-/// Stored objects are nested in one another at most this deep.
+/// How deep stored objects may contain each other.
 inline constexpr int kMaxReferenceDepth = 500;
 
 namespace detail {
@@ -23,8 +23,8 @@ class String2VoidFunc {
 public:
     using Function = void (*)();
 
-    /// The class tells that two functions do the same: a host and the library each have a copy of
-    /// a class's reader.
+    /// Registers a function. `readClass` is the class that it reads: the host and the library each
+    /// have a copy of a class's reader, and the class tells that both do the same.
     void put(const String& name, Function function, const std::type_info& type,
              const Class* readClass = nullptr);
     /// Maps names of older files to the present ones.

@@ -17,7 +17,7 @@ namespace {
 
 constexpr int kMaxByteLength = 0x7FFFFFF0;
 
-/// The "C" locale for the calling thread, for the time of a block.
+/// Sets the "C" locale for the calling thread until the end of a block.
 class PlainLocale {
 public:
     PlainLocale() {
@@ -92,8 +92,8 @@ void StringBufferObj::append_(const char* format, ...) {
     if (n > 0 && n < static_cast<int>(sizeof scratch)) {
         append(scratch, n);
     } else if (n > 0) {
-        // The arguments may point into this buffer, so its block must not move before they are
-        // read.
+        // Writes into a new buffer: the arguments may point into this one, whose memory mustn't
+        // move before they are read.
         StringBufferObj whole(n);
         std::vsnprintf(whole.data_, std::size_t(n) + 1, format, again);
         append(whole.data_, n);

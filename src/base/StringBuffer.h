@@ -16,7 +16,7 @@ public:
     StringBufferObj& operator=(const StringBufferObj&) = delete;
 
     void ensureCapacity(int minimum);
-    /// The text may be part of this buffer. Null appends nothing.
+    /// Appends a text, which may be part of this buffer. Null appends nothing.
     void append(const char* text);
     void append(const char* text, int byteCount);
     void append(const String& text) { append(text.utf8()); }
@@ -41,7 +41,7 @@ private:
     int capacity_;
 };
 
-/// A counted handle: copies share one buffer.
+/// A reference to a buffer. Copies share it.
 class StringBuffer : public Ref<StringBufferObj> {
 public:
     explicit StringBuffer(int capacity = 16) : Ref(new StringBufferObj(capacity)) {}

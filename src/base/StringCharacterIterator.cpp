@@ -14,7 +14,7 @@ StringCharacterIterator::StringCharacterIterator(const String& text, int first, 
                                                  int position)
     : text_(text), bytes_(this->text_.utf8()), begin_(first), end_(last) {
     if (last < first) QEL_THROW(IllegalArgumentException, "Empty range.");
-    // Both ends must lie in the text.
+    // Throws unless both ends lie in the text.
     setIndex(first);
     setIndex(last);
     setIndex(position);

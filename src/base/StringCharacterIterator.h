@@ -11,7 +11,7 @@ class StringCharacterIterator : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/base/StringCharacterIterator", RefObject)
 
 public:
-    /// Also what a U+0000 inside the text reads as.
+    /// Returned beyond the ends. A U+0000 inside the text looks the same.
     static constexpr unsigned short DONE = 0;
 
     explicit StringCharacterIterator(const String& text);
@@ -33,7 +33,7 @@ private:
     int position_ = 0;
     const char* bytes_;
     int begin_;
-    int end_;  // The last index, not one past it.
+    int end_;  // The index of the last character, not that behind it.
     int offset_ = 0;
 };
 

@@ -22,7 +22,7 @@ public:
         Single = 8,
     };
 
-    /// Calls `defaultSyntax` of this class; a derived table calls its own in its constructor.
+    /// Calls this class's `defaultSyntax`. A derived class has to call its own in its constructor.
     SyntaxTable();
 
     void resetSyntax();

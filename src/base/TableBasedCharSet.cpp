@@ -12,11 +12,12 @@ namespace {
 
 constexpr std::string_view kMaxLengthKeyword = "<mb_cur_max>";
 
-// Behind a '|'. Such lines map the other way, too, where no other line does.
+// Stands behind a '|' in lines that are only meant for encoding. They are used for decoding, too,
+// where no other line is.
 constexpr char kOnlyFromUnicode = '1';
 constexpr char kOnlyToUnicode = '3';
 
-/// The next line without its comment that holds anything. False at the end.
+/// Reads the next line that has anything but a comment, without the comment. False at the end.
 bool readLine(IReader* reader, std::string& line) {
     for (;;) {
         const String raw = reader->getLine();
@@ -46,7 +47,7 @@ unsigned parseHex(std::string_view text, std::size_t from, std::size_t digits) {
 }
 
 int parseMaxLength(const std::string& line) {
-    // One separator, whatever it is, and then blanks.
+    // Skips one separator, whatever it is, and then blanks.
     const std::size_t begin = line.find_first_not_of(" \t", kMaxLengthKeyword.size() + 1);
     int length = 0;
     if (begin != std::string::npos) String(line.c_str() + begin).getInteger(length);
@@ -70,7 +71,7 @@ TableBasedCharSet::TableBasedCharSet(IReader* reader) {
     while (readLine(reader, line) && !line.starts_with("END CHARMAP")) {
         if (!line.starts_with("<U")) QEL_THROW(Exception, "CharSetProvider expected '<U'");
         const unsigned unit = parseHex(line, 2, 4);
-        if (line.size() > 6 && hexDigit(line[6]) >= 0) continue;  // Above U+FFFF.
+        if (line.size() > 6 && hexDigit(line[6]) >= 0) continue;  // Skips characters above U+FFFF.
 
         std::size_t at = line.find('\\', 6);
         if (at == std::string::npos || line.compare(at, 2, "\\x") != 0) {
@@ -106,7 +107,7 @@ void TableBasedCharSet::map(unsigned unit, const char* bytes, int count, char ma
     for (int i = 0; i < count - 1; ++i) {
         const auto b = static_cast<unsigned char>(bytes[i]);
         int next = levels_[level].next[b];
-        // Behind a shorter character nothing can be reached.
+        // A shorter character begins with the same bytes, so this one can never be reached.
         if (next < 0) return;
         if (next == 0) {
             next = levels_.pushBack({});

@@ -21,12 +21,12 @@ public:
     bool toUnicode(const char* in, int length, unsigned short& c1, unsigned short& c2,
                    int& consumed) const override;
 
-    /// Whether the bytes begin a character without being a whole one.
+    /// Whether these bytes are the beginning of a character, but not all of it.
     virtual bool isTruePrefixOfCharacterByteString(const char* bytes, int length) const;
 
 private:
-    /// What a byte leads to: 0 to nothing, n > 0 to level n, n < 0 to the character -n - 1, which
-    /// ends here.
+    /// For each byte, what it leads to. 0: nothing. n > 0: level n. n < 0: the character -n - 1,
+    /// which ends here.
     struct ByteStringTreeLevel {
         std::int32_t next[256] = {};
     };
@@ -37,7 +37,7 @@ private:
     int maxByteStringLength_ = 1;
     int rowLength_ = 2;
     int highestUnit_ = 0;
-    Array<char> rows_;  // For each unit the number of its bytes and the bytes.
+    Array<char> rows_;  // For each 16-bit character, the number of its bytes and the bytes.
     Array<ByteStringTreeLevel> levels_;
 };
 

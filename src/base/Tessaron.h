@@ -5,7 +5,8 @@ namespace QEL {
 /// The version of a module. Making one writes it to the info log.
 class Tessaron {
 public:
-    /// The flag ends the version: 'd' as "_debug", a blank as nothing, any other as itself.
+    /// Makes a version and logs it. `flag` is its last part: 'd' means "_debug", a blank nothing,
+    /// any other letter itself.
     Tessaron(const char* name, int major, int minor, int build, bool check, char flag);
 
     const char* name;

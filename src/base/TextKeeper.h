@@ -4,10 +4,10 @@
 
 namespace QEL {
 
-/// Holds texts by number, for good. A stream leaves to it those that it has read.
+/// Holds texts for good, by number. A stream can leave the texts that it reads to it.
 class TextKeeper {
 public:
-    /// The text's number. Null stands for the null String.
+    /// Adds a text and returns its number. Null stands for the null String.
     virtual unsigned int keepText(const char* text) = 0;
     virtual String getKeptText(unsigned int number) const = 0;
 

@@ -30,7 +30,7 @@ int Tokenizer::nextToken() {
         const unsigned short before = previousChar_;
         previousChar_ = c;
         if (c == 0) {
-            // Whatever is still open ends here as well.
+            // At the end of the text, a token ends even if a quote or brace is still open.
             if (begun) return tokenType_ = kWord;
             return tokenType_ = kEndOfInput;
         }

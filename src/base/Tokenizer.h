@@ -25,7 +25,7 @@ public:
 
     /// Reads a token without its quotes and outer braces. Returns its type.
     int nextToken();
-    /// Reads a token that keeps its quotes; a backslash before a quote hides it.
+    /// Reads a token but leaves its quotes in. A quote behind a backslash doesn't count.
     int nextLexeme();
     bool isWhitespace();
     void constructLexemeArray(Array<String>& out);
@@ -61,7 +61,7 @@ public:
         : Tokenizer(table), characters_(new StringCharacterIterator(text)) {}
 
     unsigned short getChar() override;
-    /// Goes on with another text.
+    /// Begins anew with another text.
     void reset(const String& text);
 
 private:

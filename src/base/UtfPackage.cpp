@@ -14,7 +14,7 @@ void UtfPackage::malformed() {
 int UtfPackage::utfCharLengthLeft(const char* p) {
     const auto* b = reinterpret_cast<const unsigned char*>(p);
     if (b[-1] < 0x80) return 1;
-    // The nearer byte first: the farther one may lie before the text.
+    // Looks at the nearer byte first, since the farther one may lie before the text.
     if (b[-2] >= 0xC0 && b[-2] < 0xE0) return 2;
     if (b[-2] >= 0x80 && b[-2] < 0xC0 && b[-3] >= 0xE0 && b[-3] < 0xF0) return 3;
     malformed();
@@ -39,7 +39,7 @@ int UtfPackage::utfCharOffset(const char* s, int index) {
 int UtfPackage::utfStringLength(const char* s) {
     if (!s) return 0;
     const char* const begin = s;
-    // Most texts are ASCII from one end to the other.
+    // Takes eight bytes at a time, since most texts are pure ASCII.
     for (std::size_t left = std::strlen(s); left >= sizeof(std::uint64_t);
          left -= sizeof(std::uint64_t), s += sizeof(std::uint64_t)) {
         std::uint64_t word;

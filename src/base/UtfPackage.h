@@ -6,16 +6,16 @@ namespace QEL {
 /// a text holds no 0 before its end.
 class UtfPackage {
 public:
-    /// The byte length of the character that starts at p.
+    /// How many bytes the character at p has.
     static int utfCharLength(const char* p) {
         const auto b = static_cast<unsigned char>(*p);
         if (b < 0x80) return 1;
         if (b < 0xC0 || b >= 0xF0) malformed();
         return b >= 0xE0 ? 3 : 2;
     }
-    /// The byte length of the character that ends just before p.
+    /// How many bytes the character has that ends right before p.
     static int utfCharLengthLeft(const char* p);
-    /// The byte offset of a character; the index may equal the length.
+    /// The byte at which a character begins. The index may equal the length of the text.
     static int utfCharOffset(const char* s, int index);
     static int utfStringLength(const char* s);
     static unsigned short utf2unicode(const char* p) {

@@ -16,7 +16,7 @@ public:
     using value_type = T;
 
     Vector() = default;
-    /// All zero.
+    /// Makes a vector of n zeros.
     explicit Vector(unsigned n) : data_(n, T()) {}
     Vector(std::initializer_list<T> values) : data_(values) {}
 
@@ -30,11 +30,11 @@ public:
     T& operator[](std::ptrdiff_t i) { return data_[i]; }
     const T& operator[](std::ptrdiff_t i) const { return data_[i]; }
 
-    /// Keeps nothing unless the size is the same.
+    /// Changes the size. Elements only keep their values when it stays the same.
     void resize(int n) {
         if (n != size()) data_ = Array<T>(static_cast<unsigned>(n));
     }
-    /// Keeps the elements that fit; new ones are `value`.
+    /// Changes the size and keeps the elements that fit. New ones get `value`.
     void adjust(int n, T value = T()) {
         if (n == size()) return;
         if (n > size()) return data_.resize_(n, value);
@@ -48,7 +48,7 @@ public:
         resize(a.size());
         for (int i = 0; i < size(); ++i) data_[i] = a[i] + b[i];
     }
-    /// alpha * a + beta * b
+    /// Sets this vector to alpha * a + beta * b.
     void add(T alpha, const Vector& a, T beta, const Vector& b) {
         checkSizes(a, b);
         resize(a.size());
@@ -123,7 +123,7 @@ void read(ObjectInputStream* in, Vector<T>& v) {
     readElements(in, v.array(), in->readCount());
 }
 
-/// A vector that must have n elements.
+/// Reads a vector and throws unless it has n elements.
 template <class T>
 void read(ObjectInputStream* in, Vector<T>& v, int n) {
     read(in, v.array(), n);

@@ -4,7 +4,7 @@
 
 namespace QEL {
 
-/// The real and the imaginary part, in this order.
+/// A complex number. The real part comes first.
 template <class T>
 using std_complex = std::complex<T>;
 

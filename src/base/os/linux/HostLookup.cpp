@@ -21,7 +21,7 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-/// An address that came when nobody waited any more still counts for the next attempt.
+/// An address that came too late still counts when the host is looked up again within this time.
 constexpr std::chrono::minutes kMaxAge{1};
 
 std::optional<std::uint32_t> lookUp(const char* host, int flags) {
@@ -37,7 +37,7 @@ std::optional<std::uint32_t> lookUp(const char* host, int flags) {
     return address.sin_addr.s_addr;
 }
 
-/// All that the thread needs.
+/// What the look-up thread uses. It may live longer than the caller.
 struct Job {
     explicit Job(const std::string& host) : host(host) {}
     Job(const Job&) = delete;
@@ -61,12 +61,14 @@ struct Job {
     const std::string host;
     const Clock::time_point start = Clock::now();
     const int done = ::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);  ///< Readable in the end.
-    const pid_t process = ::getpid();  ///< In a copy of it, the thread is missing.
+    /// The process of the thread. A copy that `fork` has made lacks the thread.
+    const pid_t process = ::getpid();
     std::atomic<std::uint32_t> address{0};
     std::atomic<bool> isDone{false};
 };
 
-/// Those that were left behind. Never destroyed, since their threads may outlast everything.
+/// Look-ups that callers have left behind. Never destroyed, since their threads may run until the
+/// very end.
 class Orphans {
 public:
     static Orphans& get() {
@@ -78,7 +80,7 @@ public:
         const std::lock_guard lock(mutex_);
         jobs_.push_back(job);
     }
-    /// Null when nobody looks for this host any more.
+    /// Takes over the look-up of a host. Null when there is none.
     std::shared_ptr<Job> take(const std::string& host) {
         const std::lock_guard lock(mutex_);
         std::erase_if(jobs_, [](const auto& j) { return !j->isOfUse(); });
@@ -95,7 +97,7 @@ private:
     std::vector<std::shared_ptr<Job>> jobs_;
 };
 
-/// The host may unload the library while a thread is still in it.
+/// Keeps the library in memory: the host may unload it while a thread is still in it.
 void keepLibraryLoaded() {
     Dl_info library;
     if (::dladdr(reinterpret_cast<const void*>(&keepLibraryLoaded), &library) == 0) return;
@@ -110,7 +112,8 @@ std::optional<std::uint32_t> HostLookup::find(const std::string& host, const Wai
     std::thread thread;
     if (!job) {
         job = std::make_shared<Job>(host);
-        if (job->done < 0) return std::nullopt;  // There would be no end to wait for.
+        // Without this descriptor, nobody could wait for the end.
+        if (job->done < 0) return std::nullopt;
         thread = std::thread([job] { job->run(); });
     }
     if (wait(job->done)) {

@@ -8,7 +8,8 @@ namespace QEL {
 void Signal::signal() {
     const std::lock_guard lock(mutex_);
     signaled_ = true;
-    // Under the lock, since the waiter may destroy the signal as soon as it has it.
+    // Notifies while the lock is held, since the waiter may destroy the signal as soon as it gets
+    // the lock.
     condition_.notify_one();
 }
 

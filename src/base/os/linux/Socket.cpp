@@ -21,7 +21,7 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-/// Rounded up, and at least 0.
+/// How many milliseconds are left, rounded up; at least 0.
 int msUntil(Clock::time_point end) {
     const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now()).count();
     return static_cast<int>(std::clamp<long long>(left, 0, INT_MAX));
@@ -42,7 +42,7 @@ int openSocket() {
     return descriptor;
 }
 
-/// False for a port that there is not.
+/// Fills in an address. False when the port is out of range.
 bool makeAddress(sockaddr_in& to, const InetAddress& address, int port) {
     to = {};
     to.sin_family = AF_INET;
@@ -51,14 +51,15 @@ bool makeAddress(sockaddr_in& to, const InetAddress& address, int port) {
     return port >= 0 && port <= 0xFFFF;
 }
 
-/// A negative time is no limit.
+/// Waits for an event on a descriptor. With a negative time there is no limit.
 bool waitFor(int descriptor, short events, int maxMs) {
     const auto end = Clock::now() + std::chrono::milliseconds(maxMs);
     pollfd waiting{descriptor, events, 0};
     return uninterrupted([&] { return ::poll(&waiting, 1, maxMs < 0 ? -1 : msUntil(end)); }) == 1;
 }
 
-/// A connect that a signal interrupts goes on by itself and must not be called again.
+/// Waits until a connection is made. When a signal interrupts `connect`, that goes on by itself and
+/// must not be called again.
 bool finishConnect(int descriptor, int maxMs) {
     if (!waitFor(descriptor, POLLOUT, maxMs)) return false;
     int error = 0;
@@ -173,7 +174,8 @@ void Socket::send(const void* data, unsigned int n) {
     while (n > 0) {
         const TimePoint deadline = findDeadline();
         const ssize_t count = uninterrupted([&] {
-            // Each time, or a host's timer would begin the wait anew for ever.
+            // Set anew each time. Else the signals of a host's timer would let the wait begin again
+            // and again.
             limitWait(descriptor_.number, deadline);
             return ::send(descriptor_.number, bytes, n, MSG_NOSIGNAL);
         });

@@ -17,7 +17,7 @@ public:
     /// In network byte order.
     explicit InetAddress(std::uint32_t address) : address_(address) {}
     static InetAddress getByName(const String& host);
-    /// Waits at most this time for an answer.
+    /// Looks up a host. Waits for at most so many milliseconds.
     static InetAddress getByName(const String& host, int maxMs);
 
     String getAsDotSeparatedNumbers() const;
@@ -32,7 +32,7 @@ class Socket : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/base/Socket", RefObject)
 
 public:
-    /// Both kinds work alike.
+    /// The two kinds do the same.
     enum TypeSocket { Kind0 = 0, Kind1 = 1 };
 
     explicit Socket(TypeSocket kind);
@@ -45,23 +45,25 @@ public:
     void listen(int backlog);
     virtual Ref<Socket> accept();
 
-    /// How long all connecting, sending and receiving may take from here on, before it fails.
+    /// Sets how long connecting, sending and receiving may take in all from now on. After that they
+    /// fail.
     void setTimeLimit(int ms) { setTimeLimit(ms, ms); }
-    /// A peer that goes on has the whole time; a silent one fails sooner.
+    /// The same with a shorter time for a peer that sends nothing.
     void setTimeLimit(int ms, int silenceMs);
     /// Sends all bytes.
     void send(const void* data, unsigned int n);
-    /// Waits for some bytes. 0 when the peer has closed the connection, which closes this end too.
+    /// Receives what comes, but at least one byte. 0 when the peer has closed the connection; then
+    /// this end is closed, too.
     int recv(void* buffer, unsigned int n);
     void close() { descriptor_.close(); }
     bool isClosed() const { return descriptor_.number == -1; }
 
-    /// The local end, or the peer's for an accepted socket.
+    /// The local address. For an accepted socket, that of the peer.
     const InetAddress& getInetAddress() const { return address_; }
     int getLocalPort() const { return port_; }
     int getPort() const { return port_; }
 
-    // A new stream at every call. It keeps the socket.
+    // Makes a new stream at each call. The stream keeps the socket alive.
     Ref<IInputStream> getInputStream();
     Ref<IOutputStream> getOutputStream();
 
@@ -79,9 +81,9 @@ private:
     Socket(int descriptor, const InetAddress& peer, int port);
     void recordLocalEnd();
     using TimePoint = std::chrono::steady_clock::time_point;
-    /// Until when the peer may be silent from here on. The last of all times without a limit.
+    /// Until when the peer may stay silent now. Without a limit, the latest time that there is.
     TimePoint findDeadline() const;
-    /// Has the next call of the system end in time.
+    /// Limits how long the next call of the system may wait.
     static void limitWait(int descriptor, TimePoint deadline);
 
     Descriptor descriptor_;

@@ -19,7 +19,8 @@ std::string report(const Exception& e) {
            std::to_string(e.getLine()) + "\n";
 }
 
-/// Lets nothing escape: at the top of a thread that would end the process.
+/// Writes to the error log. Throws nothing: at the top of a thread, an exception would end the
+/// process.
 void writeToErrorLog(const std::string& text) noexcept {
     try {
         getUpoLog(LogCategory::Error)->write(text.c_str());

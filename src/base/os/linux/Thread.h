@@ -21,7 +21,7 @@ public:
     void start();
     bool isRunning() const { return running_; }
 
-    /// 0, or -1 when a signal interrupted the sleep.
+    /// Sleeps. Returns 0, or -1 when a signal has interrupted it.
     static int sleep(int milliseconds);
 
 protected:
@@ -32,7 +32,7 @@ protected:
     /// uses members that are gone when the destructor of this class begins.
     void waitUntilFinished();
 
-    Mutex mutex_;  ///< For subclasses.
+    Mutex mutex_;  ///< For the use of derived classes.
 
 private:
     static void threadEntryFct(Thread* thread);
