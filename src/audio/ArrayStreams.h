@@ -25,7 +25,7 @@ private:
     bool isOpen_ = true;
 };
 
-/// Writes into bytes that somebody else owns: over those that are there, then behind them.
+/// Writes into an array that somebody else owns. Replaces the bytes that are there, then appends.
 class ArrayOutputStream : public IOutputStream {
 public:
     explicit ArrayOutputStream(std::vector<char>& bytes) : bytes_(bytes) {}

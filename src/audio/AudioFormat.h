@@ -26,7 +26,7 @@ public:
     static int getBytesPerSample(const String& name) {
         return getBytesPerSample(getFormatId(name));
     }
-    /// 0 for what is no headerless sample encoding.
+    /// How many bytes a sample has. 0 for formats that aren't samples without a header.
     static int tryGetBytesPerSample(Encoding encoding);
     static Encoding getNativeEncoding() { return LSB; }
     static const String& getNativeEncodingName();

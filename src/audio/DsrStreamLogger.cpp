@@ -37,7 +37,7 @@ bool DsrStreamLogger::read(float* frame) {
     const bool got = source_->read(frame);
     const std::lock_guard lock(mutex_);
     if (got) log_.append(frame, 1);
-    changed_.notify_all();  // Without a frame, too: the stream may have ended.
+    changed_.notify_all();  // Also when there was no frame, since the stream may have ended.
     return got;
 }
 
@@ -79,7 +79,8 @@ bool DsrStreamFromLogger::isActive() const {
 unsigned int DsrStreamFromLogger::skipFrames(unsigned int n) { return skip(*this, n); }
 
 bool DsrStreamFromLogger::read(float* frame) {
-    Ref<DsrStreamFromLogger> self;  // While others may let go of what waits here.
+    // Keeps this reader alive: others may give it up while it waits here.
+    Ref<DsrStreamFromLogger> self;
     std::unique_lock lock(logger_->mutex_);
     if (end_ >= 0 && position_ >= end_) return false;
     while (logger_->log_.copy(static_cast<unsigned>(position_), frame, 1) == 0) {

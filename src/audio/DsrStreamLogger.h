@@ -23,18 +23,18 @@ public:
     bool isActive() const override { return source_->isActive(); }
     long long getStartTime() const override;
     unsigned int getFrameRate() const override { return source_->getFrameRate(); }
-    /// What is skipped is kept, too.
+    /// Keeps the frames that it skips, too.
     unsigned int skipFrames(unsigned int n) override;
     using IDsrStream::read;
     bool read(float* frame) override;
     unsigned int getDimension() const override { return dimension_; }
 
-    /// In place of the source's start time.
+    /// Sets a start time in place of that of the source.
     void setStartTime(long long ms);
-    /// In frames.
+    /// How many frames were read.
     unsigned int getCurrentEndTimeInSamples() const;
 
-    /// Follows the recording.
+    /// A reader for everything, also for what will be recorded later.
     Ref<DsrStreamFromLogger> extractAll();
     Ref<DsrStreamFromLogger> extract(unsigned int startFrame, unsigned int endFrame);
 
@@ -43,12 +43,12 @@ private:
 
     long long startTime() const { return startTime_ == -1 ? source_->getStartTime() : startTime_; }
 
-    mutable std::mutex mutex_;  ///< Taken before that of the source.
+    mutable std::mutex mutex_;  ///< Locked before the source's mutex.
     std::condition_variable changed_;
     const Ref<IDsrStream> source_;
     unsigned int dimension_;
     FrameLog<float, 100> log_;
-    long long startTime_ = -1;  ///< -1 for that of the source.
+    long long startTime_ = -1;  ///< -1 means the start time of the source.
 };
 
 /// Reads what a logger has kept. Waits at the end of the recording while its source is active.
@@ -56,10 +56,10 @@ class DsrStreamFromLogger : public IDsrStream {
     QEL_OBJECT("com/velmorantigrix/tessaron/audio/DsrStreamFromLogger", IDsrStream)
 
 public:
-    /// An end of -1 follows the recording.
+    /// With the end -1, the reader goes on as long as the recording does.
     DsrStreamFromLogger(DsrStreamLogger* logger, int startFrame, int endFrame);
 
-    /// Up to the end, if there is one, even if that was not recorded yet.
+    /// How many frames there are up to the end. Without an end, those that were recorded.
     unsigned int available() const override;
     bool isActive() const override;
     long long getStartTime() const override { return startTime_; }

@@ -32,7 +32,7 @@ public:
         }
     }
 
-    /// Copies what there is of n frames and returns how many.
+    /// Copies n frames, or as many as there are. Returns how many.
     unsigned int copy(unsigned int from, T* to, unsigned int n) const {
         const unsigned int end = from + std::min(n, size_ - std::min(from, size_));
         for (unsigned int i = from; i < end;) {

@@ -10,25 +10,25 @@ class IAudioStream : public RefObject {
     QEL_OBJECT("com/trevix/audio/IAudioStream", RefObject)
 
 public:
-    /// What can be read without waiting.
+    /// How many frames can be read without waiting.
     virtual unsigned int available() const = 0;
-    /// Whether more may still come. Frames that are there already can be read in any case.
+    /// Whether more frames may still come. Those that are there can always be read.
     virtual bool isActive() const = 0;
     /// The time of the first frame in milliseconds.
     virtual long long getStartTime() const = 0;
     virtual unsigned int getFrameRate() const = 0;
     /// Reads up to n frames and drops them. Returns how many.
     virtual unsigned int skipFrames(unsigned int n) = 0;
-    /// Asks the stream to stop and releases those who wait in it.
+    /// Stops the stream. Threads that wait in it return.
     virtual void close() {}
 };
 
-/// 16-bit samples of one channel.
+/// A stream of 16-bit samples with one channel.
 class ISampleStream : public IAudioStream {
     QEL_OBJECT("com/trevix/audio/ISampleStream", IAudioStream)
 
 public:
-    /// Returns fewer than n samples only when no more will come.
+    /// Reads n samples. Returns fewer only when no more will come.
     virtual unsigned int read(short* buffer, unsigned int n) = 0;
     unsigned int skipFrames(unsigned int n) override;
 
@@ -40,9 +40,9 @@ class IDsrStream : public IAudioStream {
     QEL_OBJECT("com/trevix/audio/IDsrStream", IAudioStream)
 
 public:
-    /// False when no frame will come.
+    /// Reads a frame. Returns false when no more will come.
     virtual bool read(float* frame) = 0;
-    /// Empty at the end.
+    /// Reads a frame. Returns an empty array at the end.
     virtual Array<float> read();
     virtual unsigned int getDimension() const = 0;
 };

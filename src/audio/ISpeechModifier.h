@@ -9,16 +9,17 @@ class ISpeechModifier : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/audio/ISpeechModifier", RefObject)
 
 public:
-    /// Starts with a source. Returns the stream of the result, which `process` fills.
+    /// Begins with a new source. Returns the stream of the result, into which `process` writes.
     virtual Ref<ISampleStream> reset(ISampleStream* source) = 0;
-    // Milliseconds since `reset`.
+    // How much of the source was used since `reset`, in milliseconds.
     virtual long long getCurrentInputTime() const = 0;
     virtual long long getCurrentOutputTime() const = 0;
     virtual long long outputTime2inputTime(long long outputMs) const = 0;
-    /// Makes one frame, at twice the tempo for 2. False at the end of the input.
+    /// Makes a frame of the result. A speed of 2 means twice the tempo. False at the end of the
+    /// source.
     virtual bool process(float speed) = 0;
     virtual float getMaxSpeed() = 0;
-    /// The usual step in the input, in samples.
+    /// By how many samples of the source a frame usually advances.
     virtual int getAnalysisShift();
 };
 

@@ -6,7 +6,7 @@
 
 namespace QEL {
 
-/// One channel of raw audio without a header.
+/// Reads one channel of raw audio that has no header.
 class InputStream2SampleStream : public ISampleStream {
     QEL_OBJECT("com/velmorantigrix/tessaron/audio/InputStream2SampleStream", ISampleStream)
 
@@ -33,7 +33,7 @@ private:
 
     Ref<IInputStream> in_;
     AudioFormat::Encoding encoding_;
-    unsigned int frameSize_ = 0;  ///< In bytes, all channels together.
+    unsigned int frameSize_ = 0;  ///< The bytes that all channels take together for a sample.
     unsigned int channels_;
     unsigned int channel_;
     long long startTime_;

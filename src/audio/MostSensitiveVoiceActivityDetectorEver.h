@@ -27,7 +27,7 @@ public:
         source_ = checkedCast<ISampleStream>(source);
     }
     Ref<IAudioStream> getAudioSource() const override { return source_; }
-    /// The source itself, once.
+    /// Returns the source itself, and null after that.
     Ref<ISampleStream> getNextSegment() override { return std::move(source_); }
     Ref<ISampleStream> getNextSegment(int) override { return getNextSegment(); }
     bool wasCurrentSegmentDrained() const override { return true; }

@@ -5,13 +5,14 @@
 
 namespace QEL {
 
-/// The least and the most power of a signal lately, as logarithms.
+/// The lowest and the highest power of a signal in the latest time, as logarithms.
 class NormPower : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/audio/NormPower", RefObject)
 
 public:
-    /// Minimum and maximum are quantiles of the last observations that are not below the floor, at
-    /// least the range apart. They are found again after `updateInterval` observations.
+    /// The lowest and the highest power are quantiles of the latest `ringSize` observations. Those
+    /// below `floor` don't count. Both are at least `range` apart, and are updated after
+    /// `updateInterval` observations.
     NormPower(int ringSize, int updateInterval, float range, float floor, float lowQuantile,
               float highQuantile);
 
@@ -34,7 +35,7 @@ private:
     int next_ = 0;
     bool hasWrapped_ = false;
     int updateInterval_;
-    int newN_ = 0;  ///< Observations since the last update.
+    int newN_ = 0;  ///< How many observations have come since the last update.
     float minPower_;
     float maxPower_;
 };

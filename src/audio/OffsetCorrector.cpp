@@ -25,7 +25,7 @@ unsigned int OffsetCorrector::read(short* buffer, unsigned int n) {
 }
 
 unsigned int OffsetCorrector::skipFrames(unsigned int n) {
-    // Only the last samples count later.
+    // Only the last samples matter for later ones.
     const auto size = static_cast<unsigned>(history_.size());
     const unsigned int early = n > size ? n - size : 0;
     const unsigned int skipped = early > 0 ? source_->skipFrames(early) : 0;

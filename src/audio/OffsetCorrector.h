@@ -6,7 +6,7 @@
 
 namespace QEL {
 
-/// Takes the mean of the last samples off each sample.
+/// Subtracts the mean of the latest samples from each sample.
 class OffsetCorrector : public ISampleStream {
 public:
     OffsetCorrector(ISampleStream* source, int windowMs);
@@ -21,7 +21,7 @@ public:
 
 private:
     Ref<ISampleStream> source_;
-    std::vector<short> history_;  ///< A ring.
+    std::vector<short> history_;  ///< The latest samples, as a ring.
     long long sum_ = 0;
     std::size_t cursor_ = 0;
 };

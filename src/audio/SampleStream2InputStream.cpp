@@ -7,7 +7,7 @@
 
 namespace QEL {
 
-/// Takes one sample apart and keeps its second byte.
+/// Reads a sample and returns its first byte. Keeps the second one.
 bool SampleStream2InputStream::readHalf(char* first) {
     short sample;
     if (stream_->read(&sample, 1) == 0) return false;
@@ -47,7 +47,8 @@ int SampleStream2InputStream::skip(int n) {
     if (!isSecondLeft_)
         return 2 * static_cast<int>(stream_->skipFrames(static_cast<unsigned>(n / 2)));
 
-    // The second byte counts, so that the last sample is skipped by half.
+    // When the second byte of a sample is left, it counts as skipped. So only half of the last
+    // sample is skipped.
     isSecondLeft_ = false;
     const int samples = n / 2 - 1;
     const int done = 1 + 2 * static_cast<int>(stream_->skipFrames(static_cast<unsigned>(samples)));

@@ -5,7 +5,7 @@
 
 namespace QEL {
 
-/// The bytes of a sample stream, two for each sample, the least significant first.
+/// A sample stream as bytes: two for each sample, the least significant first.
 class SampleStream2InputStream : public IInputStream {
     QEL_OBJECT("com/velmorantigrix/tessaron/audio/SampleStream2InputStream", IInputStream)
 
@@ -14,7 +14,7 @@ public:
 
     using IInputStream::read;
     int read(char* buffer, int n) override;
-    /// Only even counts.
+    /// Only skips even numbers of bytes.
     int skip(int n) override;
     int available() const override;
     bool isActive() const override { return stream_->isActive(); }
@@ -24,7 +24,7 @@ private:
     bool readHalf(char* first);
 
     Ref<ISampleStream> stream_;
-    char second_ = 0;  ///< Of a sample whose first byte was read.
+    char second_ = 0;  ///< The second byte of a sample whose first one was read.
     bool isSecondLeft_ = false;
 };
 

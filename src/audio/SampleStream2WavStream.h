@@ -5,8 +5,8 @@
 
 namespace QEL {
 
-/// Writes the whole stream as a WAV file of one channel. Then goes back to fill in the sizes, and
-/// leaves the position there. T is `ArrayOutputStream` or `FileOutputStream`.
+/// Writes the whole stream as a WAV file with one channel. At the end it goes back to fill in the
+/// sizes, and leaves the position there. T is `ArrayOutputStream` or `FileOutputStream`.
 template <class T>
 void writeWavIntoOutputStream(ISampleStream* stream, T* out);
 
@@ -18,7 +18,7 @@ void writeLsb(IOutputStream* out, const short* samples, unsigned int n);
 
 }  // namespace internal
 
-/// The bytes of a WAV file, made at once from the whole stream.
+/// Turns a stream into the bytes of a WAV file. Reads all of the stream at once.
 class SampleStream2WavStream : public IInputStream {
     QEL_OBJECT("com/velmorantigrix/tessaron/audio/SampleStream2WavStream", IInputStream)
 

@@ -53,7 +53,7 @@ unsigned int SampleStreamBuffer::read(short* buffer, unsigned int n) {
     return done;
 }
 
-/// Returns how many fit.
+/// Stores as many samples as fit. Returns how many.
 unsigned int SampleStreamBuffer::append(const short* samples, unsigned int n) {
     n = std::min(n, space());
     const auto size = static_cast<unsigned>(samples_.size());

@@ -14,34 +14,35 @@ class SampleStreamBuffer : public ISampleStream {
     QEL_OBJECT("com/velmorantigrix/tessaron/audio/SampleStreamBuffer", ISampleStream)
 
 public:
-    /// Has room for 2048 samples.
+    /// Makes a buffer for 2048 samples.
     SampleStreamBuffer(unsigned int frameRate, long long startTime)
         : samples_(2048), frameRate_(frameRate), startTime_(startTime) {}
 
     unsigned int available() const override;
     unsigned int availableSpace() const;
-    /// False once the input has ended, though samples may be left.
+    /// False once the writer has ended the stream, even if samples are left.
     bool isActive() const override;
     long long getStartTime() const override { return startTime_; }
     unsigned int getFrameRate() const override { return frameRate_; }
     unsigned int skipFrames(unsigned int n) override { return ISampleStream::skipFrames(n); }
-    /// Ends both sides at once: reads return what they have, writes throw.
+    /// Ends reading and writing at once: reads return what they have so far, writes throw.
     void close() override;
     using ISampleStream::read;
     unsigned int read(short* buffer, unsigned int n) override;
 
-    /// Writes what fits.
+    /// Writes as many samples as fit. Returns how many.
     unsigned int writeNonBlocking(const short* samples, unsigned int n);
-    /// Waits until all fit at once, and grows the buffer for more than it can hold.
+    /// Waits until there is room for all samples. When there are more than the buffer can hold,
+    /// makes it larger.
     void writeBlocking(const short* samples, unsigned int n);
     void writeResizing(const short* samples, unsigned int n);
-    /// No more will be written.
+    /// Tells that no more samples will be written.
     void deactivate();
-    /// Does nothing when the samples in the buffer would not fit.
+    /// Sets how many samples the buffer can hold. Does nothing when those in it wouldn't fit.
     void setBufferSize(unsigned int n);
 
 private:
-    // With the mutex held.
+    // The caller holds the mutex.
     unsigned int space() const { return static_cast<unsigned>(samples_.size()) - count_; }
     unsigned int append(const short* samples, unsigned int n);
     void resize(unsigned int n);

@@ -7,7 +7,7 @@ namespace QEL {
 /// A part of another stream.
 class SampleStreamCutter : public ISampleStream {
 public:
-    /// Skips to the start at once. An end of 0 stands for that of the source.
+    /// Skips the samples before the start at once. An end of 0 means the end of the source.
     SampleStreamCutter(ISampleStream* source, unsigned int startSample, unsigned int endSample);
 
     unsigned int available() const override;

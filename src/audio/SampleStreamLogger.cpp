@@ -46,7 +46,7 @@ void SampleStreamLogger::close() {
 }
 
 unsigned int SampleStreamLogger::read(short* buffer, unsigned int n) {
-    Ref<ISampleStream> source;  // Goes after the lock.
+    Ref<ISampleStream> source;  // Destroyed after the lock is released.
     {
         const std::lock_guard lock(mutex_);
         source = source_;
@@ -141,7 +141,8 @@ void SampleStreamFromLogger::close() {
 
 unsigned int SampleStreamFromLogger::read(short* buffer, unsigned int n) {
     if (n == 0) return 0;
-    Ref<SampleStreamFromLogger> self;  // While others may let go of what waits here.
+    // Keeps this reader alive: others may give it up while it waits here.
+    Ref<SampleStreamFromLogger> self;
     std::unique_lock lock(logger_->mutex_);
     if (end_ >= 0) {
         n = static_cast<unsigned>(std::clamp<long long>(end_ - position_, 0, n));

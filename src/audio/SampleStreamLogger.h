@@ -22,42 +22,43 @@ public:
     bool isActive() const override;
     long long getStartTime() const override;
     unsigned int getFrameRate() const override;
-    /// What is skipped is kept, too.
+    /// Keeps the samples that it skips, too.
     unsigned int skipFrames(unsigned int n) override { return ISampleStream::skipFrames(n); }
-    /// Closes the source. Readers are not affected.
+    /// Closes the source. Readers can go on.
     void close() override;
     using ISampleStream::read;
     unsigned int read(short* buffer, unsigned int n) override;
 
     unsigned int getCurrentEndTimeInSamples() const;
-    /// In milliseconds from the start.
+    /// How much was read, in milliseconds from the start.
     unsigned int getCurrentEndTime() const;
     unsigned int getLogBeginTime() const { return 0; }
 
-    /// Up to before endSample, whether it was read yet or not.
+    /// A reader for the samples up to before `endSample`, even if they weren't read from the source
+    /// yet.
     Ref<SampleStreamFromLogger> extractSamples(int startSample, int endSample);
-    /// Follows the recording.
+    /// A reader that goes on as long as the recording does.
     Ref<SampleStreamFromLogger> extractSamplesAfter(int startSample);
     Ref<SampleStreamFromLogger> extract(int startMs, int endMs);
     Ref<SampleStreamFromLogger> extractAfter(int startMs);
-    /// Backwards, down to the sample after endMs.
+    /// A reader that goes backwards from `startMs` and ends with the sample after `endMs`.
     Ref<SampleStreamFromLogger> reverseExtract(int startMs, int endMs);
 
 private:
     friend class SampleStreamFromLogger;
     friend class ReverseSampleStreamFromLogger;
 
-    // With the mutex held.
+    // The caller holds the mutex.
     bool isSourceActive() const { return source_ && source_->isActive(); }
     void askSource() const;
 
     int sampleAt(int ms) const;
 
-    mutable std::mutex mutex_;  ///< Taken before that of the source.
+    mutable std::mutex mutex_;  ///< Locked before the source's mutex.
     std::condition_variable changed_;
     Ref<ISampleStream> source_;  ///< Null once it has ended.
     FrameLog<short, 16384> log_;
-    mutable unsigned int frameRate_ = 0;  ///< 0 until the source was asked.
+    mutable unsigned int frameRate_ = 0;  ///< 0 until the source was asked for it.
     mutable long long startTime_ = 0;
 };
 
@@ -66,16 +67,16 @@ class SampleStreamFromLogger : public ISampleStream {
     QEL_OBJECT("com/velmorantigrix/tessaron/audio/SampleStreamFromLogger", ISampleStream)
 
 public:
-    /// An end of -1 follows the recording.
+    /// With the end -1, the reader goes on as long as the recording does.
     SampleStreamFromLogger(SampleStreamLogger* logger, int startSample, int endSample);
 
-    /// Up to the end, if there is one, even if that was not recorded yet.
+    /// How many samples there are up to the end. Without an end, those that were recorded.
     unsigned int available() const override;
     bool isActive() const override;
     long long getStartTime() const override { return startTime_; }
     unsigned int getFrameRate() const override { return frameRate_; }
     unsigned int skipFrames(unsigned int n) override { return ISampleStream::skipFrames(n); }
-    /// Makes a waiting `read` and all later ones throw.
+    /// Makes `read` throw, also one that is waiting.
     void close() override;
     using ISampleStream::read;
     unsigned int read(short* buffer, unsigned int n) override;
@@ -97,7 +98,8 @@ class ReverseSampleStreamFromLogger : public SampleStreamFromLogger {
     QEL_OBJECT("com/velmorantigrix/tessaron/audio/ReverseSampleStreamFromLogger", ISampleStream)
 
 public:
-    /// The end is not delivered. Starts at the last sample if startSample is the one to come.
+    /// Ends before `endSample`. When `startSample` is the next one to be recorded, begins with the
+    /// last sample that there is.
     ReverseSampleStreamFromLogger(SampleStreamLogger* logger, int startSample, int endSample);
 
     unsigned int available() const override;

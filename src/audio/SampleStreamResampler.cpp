@@ -11,7 +11,7 @@ namespace QEL {
 
 namespace {
 
-constexpr int kOne = 1 << 15;  // One input sample.
+constexpr int kOne = 1 << 15;  // One input sample as a time.
 constexpr int kEntriesPerCrossing = 256;
 constexpr int kMinInputSize = 4096;
 constexpr int kMaxReach = 2048;
@@ -29,7 +29,7 @@ double besselI0(double x) {
     return sum;
 }
 
-/// One half of a sinc under a Kaiser window.
+/// One half of a low-pass filter: a sinc under a Kaiser window.
 std::vector<double> lowPass(int n, double edge, double beta) {
     std::vector<double> c(static_cast<std::size_t>(n));
     c[0] = edge;
@@ -43,7 +43,8 @@ std::vector<double> lowPass(int n, double edge, double beta) {
     return c;
 }
 
-/// Every product is rounded, so that a sum is the same in any order.
+/// Applies taps to samples. Each product is rounded by itself, so that the sum is the same in any
+/// order.
 int filtered(const short* samples, const short* taps, int n) {
     int sum = 0;
     for (int i = 0; i < n; ++i) sum += (samples[i] * taps[i] + 8192) >> 14;
@@ -107,11 +108,11 @@ SampleStreamResampler::SampleStreamResampler(ISampleStream* source, int outputRa
     maskedN_ = static_cast<int>(reach_ * factor_);
     timeStep_ = static_cast<std::int64_t>(kOne / factor_ + 0.5);
 
-    // Below the rate of the source the filter is stretched.
+    // For a lower rate than that of the source, the filter is stretched.
     tapStep_ = static_cast<int>(std::min(factor_ * kEntriesPerCrossing, 256.0) * 128 + 0.5);
     const int filterEnd = static_cast<int>(filter_.coefficients.size()) * 128;
-    // Multiples of four are quick. Where the filter is stretched by more than 20, its last
-    // coefficients lie beyond the reach.
+    // A multiple of four, which is fastest. When the filter is stretched by more than 20, its last
+    // coefficients are out of reach and left out.
     tapN_ = std::min((filterEnd / tapStep_ + 4) & ~3, reach_ - 1);
     phaseStep_ = static_cast<int>(std::gcd(timeStep_, std::int64_t{kOne}));
     const int phaseN = kOne / phaseStep_;
@@ -139,8 +140,8 @@ Ref<ISampleStream> SampleStreamResampler::resample(ISampleStream* source, int ou
     return new SampleStreamResampler(source, outputRate, rolloff, beta);
 }
 
-/// The taps in the order of the input samples, for an output sample that lies this far behind the
-/// last one of the left half.
+/// Puts the taps into the order of the input samples. `phase` tells how far the output sample lies
+/// behind the last input sample of the left half.
 void SampleStreamResampler::setTaps(unsigned int phase, short* taps) const {
     const auto tapAt = [this](std::int64_t position, int end) {
         const auto i = static_cast<std::size_t>(position >> 7);
@@ -149,19 +150,19 @@ void SampleStreamResampler::setTaps(unsigned int phase, short* taps) const {
         return filter_.coefficients[i] + (filter_.differences[i] * fraction >> 7);
     };
     const int end = static_cast<int>(filter_.coefficients.size());
-    // Above the rate of the source the step is 1 << 15, so that these are the phases themselves.
+    // When the rate goes up, `tapStep_` is 1 << 15, and this is the phase itself.
     std::int64_t left = std::int64_t{phase} * tapStep_ >> 15;
     const unsigned int rightPhase = (kOne - phase) & (kOne - 1);
     std::int64_t right = std::int64_t{rightPhase} * tapStep_ >> 15;
-    if (rightPhase == 0) right += tapStep_;  // The left half has the centre.
+    if (rightPhase == 0) right += tapStep_;  // The sample in the middle belongs to the left half.
     for (int i = 0; i < tapN_; ++i, left += tapStep_, right += tapStep_) {
         taps[tapN_ - 1 - i] = static_cast<short>(tapAt(left, end));
         taps[tapN_ + i] = static_cast<short>(tapAt(right, end - 1));
     }
 }
 
-/// Converts what lies in n input samples from the current time on, and drops what is no longer
-/// needed.
+/// Computes all output samples that lie within the next n input samples. Drops the input that isn't
+/// needed any more.
 void SampleStreamResampler::convert(int inputN) {
     const std::int64_t end = time_ + std::int64_t{inputN} * kOne;
     output_.resize(static_cast<std::size_t>((end - time_ + timeStep_ - 1) / timeStep_));

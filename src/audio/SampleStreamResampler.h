@@ -8,19 +8,19 @@
 
 namespace QEL {
 
-/// A stream at another sampling rate: up to 8 times that of the source, or below it.
+/// Gives a stream another sampling rate: any lower one, or up to 8 times that of the source.
 class SampleStreamResampler : public ISampleStream {
     QEL_OBJECT("com/velmorantigrix/tessaron/audio/SampleStreamResampler", ISampleStream)
 
 public:
-    /// The roll-off is the edge of the pass band, as a share of half the lower rate. Beta shapes
-    /// the window of the filter: the higher, the less gets through beyond the edge.
+    /// `rolloff` is where the filter begins to cut off, as a share of half the lower rate. `beta`
+    /// shapes the filter's window: the higher, the less passes beyond that.
     SampleStreamResampler(ISampleStream* source, int outputRate, double rolloff, double beta);
-    /// The source itself if it has the rate.
+    /// Resamples the source. Returns the source itself if it has the rate already.
     static Ref<ISampleStream> resample(ISampleStream* source, int outputRate, double rolloff,
                                        double beta);
 
-    /// An estimate on the safe side.
+    /// An estimate, which is never too high.
     unsigned int available() const override;
     bool isActive() const override { return source_->isActive(); }
     long long getStartTime() const override { return source_->getStartTime(); }
@@ -29,9 +29,10 @@ public:
     unsigned int read(short* buffer, unsigned int n) override;
 
 private:
-    /// The coefficients between two neighbours in the table are interpolated.
+    /// The coefficients of the filter. Between two entries of the table, values are interpolated.
     struct Filter {
-        std::vector<short> coefficients;  ///< One half, 256 to a zero crossing.
+        /// One half of the filter, with 256 entries from one zero crossing to the next.
+        std::vector<short> coefficients;
         std::vector<short> differences;
         unsigned int outputScale;
         int zeroCrossings;
@@ -45,26 +46,29 @@ private:
 
     Ref<ISampleStream> source_;
     unsigned int outputRate_;
-    unsigned int chunkSize_;  ///< The most that is read from the source at once.
-    double factor_;           ///< Output rate by input rate.
+    unsigned int chunkSize_;  ///< The most samples that are read from the source at once.
+    double factor_;           ///< The output rate divided by the input rate.
     Filter filter_;
 
-    // Times are input samples with 15 fraction bits. Around an output sample, `tapN_` input
-    // samples count on each side.
+    // Times count input samples and have 15 fraction bits. For an output sample, `tapN_` input
+    // samples are used on each side.
     std::int64_t timeStep_;
     int reach_;
     int tapN_;
-    int tapStep_;               ///< From tap to tap in the filter, in 1/128 of its entries.
-    int phaseStep_;             ///< Phases are multiples of this.
-    std::vector<short> taps_;   ///< For each phase if they are few, else for the current one.
-    std::vector<short> input_;  ///< The next output sample lies between `reach_` and the next.
+    int tapStep_;    ///< How far taps lie apart in the filter, in 1/128 of an entry.
+    int phaseStep_;  ///< All phases are multiples of this.
+    /// The taps for each phase, if there are few phases. Else only those for the current one.
+    std::vector<short> taps_;
+    /// Input samples. The next output sample lies between the ones at `reach_` and behind it.
+    std::vector<short> input_;
     int inputEnd_;
     std::int64_t time_;
 
     std::vector<short> output_;
     std::size_t outputPosition_ = 0;
-    int maskedN_;  ///< The first output samples, which the start of the filter spoils.
-    // Other threads ask what is available.
+    /// How many output samples are replaced by 0, since the filter has no full input for them.
+    int maskedN_;
+    // Atomic, since other threads ask how much is available.
     std::atomic<int> zerosReady_{0};
     std::atomic<int> samplesReady_{0};
     bool ended_ = false;

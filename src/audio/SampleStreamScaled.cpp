@@ -21,7 +21,7 @@ SampleStreamScaled::SampleStreamScaled(ISampleStream* source, const Array<long l
         times_.pushBack(times[i]);
         speeds_.pushBack(speeds[i]);
         if (i + 1 == times.size() || !(speeds[i] > 3)) continue;
-        // High speeds are left in steps, each of half the speed before.
+        // Comes down from a high speed in steps, each to half the speed before.
         for (float s = std::min(speeds[i], FLT_MAX) * 0.5f; s > 0 && speeds[i + 1] < s; s *= 0.5f) {
             const auto time =
                 saturate<long long>(static_cast<float>(times[i + 1]) - s * 2 * halfStepMs);

@@ -14,12 +14,12 @@ public:
     virtual long long outputTime2inputTime(long long outputMs) const = 0;
 };
 
-/// Plays a source at speeds that change along its time.
+/// Plays a source at a speed that changes with the time.
 class SampleStreamScaled : public ISampleStreamScaled {
     QEL_OBJECT("com/velmorantigrix/tessaron/audio/SampleStreamScaled", ISampleStreamScaled)
 
 public:
-    /// From each time on, in milliseconds of the source, its speed multiplied by the factor.
+    /// From times[i] on, in milliseconds of the source, the speed is speeds[i] * factor.
     SampleStreamScaled(ISampleStream* source, const Array<long long>& times,
                        const Array<float>& speeds, float factor);
     static Ref<SampleStreamScaled> construct(ISampleStream* source, const Array<long long>& times,
@@ -29,7 +29,7 @@ public:
     bool isActive() const override { return output_->isActive(); }
     long long getStartTime() const override { return output_->getStartTime(); }
     unsigned int getFrameRate() const override { return output_->getFrameRate(); }
-    /// Later reads give nothing.
+    /// After this, reads return nothing.
     void close() override;
     using ISampleStream::read;
     unsigned int read(short* buffer, unsigned int n) override;
@@ -39,9 +39,9 @@ public:
         return modifier_->outputTime2inputTime(outputMs);
     }
 
-    /// For the next frame.
+    /// The speed for the next frame.
     float getSpeed();
-    /// Goes on with the first frame that ends there or later.
+    /// Goes on with the first frame that ends at this time or later.
     void skipToTime(long long inputMs);
 
 private:
@@ -55,19 +55,19 @@ private:
     bool isClosed_ = false;
 };
 
-/// Changes the pitch, but not the duration.
+/// Changes the pitch of a source, but not its duration.
 class SampleStreamWarped : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/audio/SampleStreamWarped", RefObject)
 
 public:
     explicit SampleStreamWarped(int windowSize) : modifier_(new SpeechModifierWSOLA(windowSize)) {}
 
-    /// Starts with a source. Returns the stream of the result, which `process` fills.
+    /// Begins with a new source. Returns the stream of the result, into which `process` writes.
     Ref<ISampleStream> reset(ISampleStream* source);
-    /// Makes one frame with the pitch multiplied by the factor. False at the end of the input.
+    /// Makes a frame whose pitch is multiplied by the factor. False at the end of the source.
     bool process(float factor);
     void processAll(float factor);
-    /// In milliseconds.
+    /// The time in the source, in milliseconds.
     long long getCurrentInputTime() const;
 
 private:

@@ -13,7 +13,7 @@ public:
     /// The encoding is one of "alaw", "ulaw", "lin", "lsb", "msb" and "atm".
     static Ref<ISampleStream> fromHeaderlessFormat(IInputStream* in, const String& encoding,
                                                    unsigned int frameRate, long long startTime);
-    /// One of several interleaved channels, from 0.
+    /// The same for one of several interleaved channels. The first has the number 0.
     static Ref<ISampleStream> fromHeaderlessFormat(IInputStream* in, const String& encoding,
                                                    unsigned int channels, unsigned int channel,
                                                    unsigned int frameRate, long long startTime);
@@ -23,12 +23,12 @@ public:
 
     static Ref<ISampleStream> resample(ISampleStream* stream, int frameRate);
     static Ref<ISampleStream> cut(ISampleStream* stream, long long startMs, long long endMs);
-    /// Takes the mean of a window off each sample.
+    /// Subtracts the mean of a window from each sample.
     static Ref<ISampleStream> offsetCorrection(ISampleStream* stream, int windowMs);
-    /// Changes the tempo from each time on.
+    /// Changes the tempo. Each factor counts from its time on.
     static Ref<ISampleStream> rescale(ISampleStream* stream, const Array<long long>& times,
                                       const Array<float>& speeds);
-    /// Multiplies the pitch from each time on. Reads the whole stream at once.
+    /// Multiplies the pitch. Each factor counts from its time on. Reads the whole stream at once.
     static Ref<ISampleStream> warp(ISampleStream* stream, const Array<long long>& times,
                                    const Array<float>& factors);
     static Ref<ISampleStream> warp(ISampleStream* stream, float factor);

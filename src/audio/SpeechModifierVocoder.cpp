@@ -13,7 +13,7 @@ namespace {
 
 constexpr double kTwoPi = 6.28318530718;
 
-/// The angle between -pi and pi.
+/// The same angle between -pi and pi.
 float wrapped(float angle) {
     while (static_cast<double>(angle) < -3.14159265359) angle += 6.2831855f;
     while (static_cast<double>(angle) > 3.14159265359) angle -= 6.2831855f;

@@ -5,13 +5,14 @@
 
 namespace QEL {
 
-/// Takes the spectrum at even steps and puts it together at others, with phases that go on. For
-/// speeds from one third to 3.
+/// A phase vocoder: takes spectra of the source at even steps, and puts them together at other
+/// steps with matching phases. For speeds from one third to 3.
 class SpeechModifierVocoder : public ISpeechModifier {
     QEL_OBJECT("com/velmorantigrix/tessaron/audio/SpeechModifierVocoder", ISpeechModifier)
 
 public:
-    /// Both in samples. The window is a power of two and more than twice the hop.
+    /// The window and the hop are in samples. The window must be a power of two and more than twice
+    /// the hop.
     SpeechModifierVocoder(int windowSize, int hop);
 
     Ref<ISampleStream> reset(ISampleStream* source) override;
@@ -21,7 +22,7 @@ public:
     bool process(float speed) override;
     float getMaxSpeed() override { return 3; }
 
-    /// In place, on n pairs of real and imaginary part.
+    /// Transforms n complex numbers in place, each stored as its real and imaginary part.
     void fft(Array<float>& data, int n, bool inverse);
 
 private:
@@ -38,7 +39,7 @@ private:
     long long outputMs_ = -1;
     bool isStarted_ = false;
     Array<short> input_;
-    Array<float> accumulator_;  ///< The output to come. A hop and a frame fit in.
+    Array<float> accumulator_;  ///< Output that isn't finished yet. Has room for a hop and a frame.
     Array<float> previousPhase_;
     Array<float> synthesisPhase_;
     Array<float> window_;

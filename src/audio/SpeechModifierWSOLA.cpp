@@ -10,7 +10,7 @@ namespace QEL {
 
 namespace {
 
-/// Eight sums side by side: quick, and the same on every processor.
+/// Adds up eight sums side by side. That is quick, and gives the same result on every processor.
 float dotProduct(const float* a, const float* b, int n) {
     float sums[8] = {};
     int i = 0;
@@ -60,7 +60,7 @@ long long SpeechModifierWSOLA::outputTime2inputTime(long long outputMs) const {
     return at == times_.end() ? times_.back().first : at->first;
 }
 
-/// Reads until there are n samples, if the source has them.
+/// Reads from the source until there are n samples, or until it ends.
 void SpeechModifierWSOLA::fillInput(int n) {
     const std::size_t old = input_.size();
     if (old >= static_cast<std::size_t>(n)) return;
@@ -92,10 +92,10 @@ bool SpeechModifierWSOLA::process(float speed) {
     return processFrame(speed);
 }
 
-/// Where the input is most like what follows the last frame, near the shift.
+/// Finds the place near the shift where the source is most like what follows the last frame.
 int SpeechModifierWSOLA::findSimilar(int shift, float speed) const {
     const int inputN = static_cast<int>(input_.size());
-    const int natural = half_;  // Goes on without a change of tempo.
+    const int natural = half_;  // From here, the source goes on as it is.
     const int range = static_cast<int>(frameRate_ / 200);
     const int margin = static_cast<int>(frameRate_ / 1000);
     const int first = shift + std::max(-range, margin - shift);
@@ -127,7 +127,7 @@ int SpeechModifierWSOLA::findSimilar(int shift, float speed) const {
 
 bool SpeechModifierWSOLA::processFrame(float speed) {
     int shift = static_cast<int>(speed * static_cast<float>(half_));
-    // Goes back to the speed that is wanted.
+    // Keeps the tempo for this frame when the speed so far has gone beyond the wanted one.
     if ((speed < 1 && speed > speedRatio_) || (speed > 1 && speed < speedRatio_)) shift = half_;
     if (static_cast<int>(input_.size()) < 2 * half_ + std::max(shift, half_)) {
         output_->deactivate();

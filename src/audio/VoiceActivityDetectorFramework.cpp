@@ -28,7 +28,7 @@ void VoiceActivityDetectorFramework::setAudioSource(IAudioStream* source) {
     if (current_) current_->cutSegmentTail();
     if (!source) return;
     const Ref<ISampleStream> samples = checkedCast<ISampleStream>(source);
-    source_ = nullptr;  // For good if the plug-in refuses it.
+    source_ = nullptr;  // Stays null if the plug-in refuses the source.
     sampleRate_ = samples->getFrameRate();
     sourceStart_ = samples->getStartTime();
     samples_.clear();
@@ -59,7 +59,7 @@ long long VoiceActivityDetectorFramework::getEndTimeOfFinalizedAudio() const {
 
 void VoiceActivityDetectorFramework::readChunk(unsigned int n) {
     chunkStart_ = getChunkEndTime();
-    // A damaged setting can ask for hours at once, so the room grows with what comes.
+    // Grows with the samples that come, since a damaged setting may ask for hours at once.
     constexpr unsigned int kBlock = 1 << 16;
     while (source_ && n > 0) {
         const unsigned int wanted = std::min(n, kBlock);
@@ -108,7 +108,7 @@ void VoiceActivityDetectorFramework::dropSamplesBefore(unsigned long long time) 
     dropped_ += static_cast<std::size_t>(time - historyStart_);
     historyStart_ = time;
     chunkStart_ = std::max(chunkStart_, time);
-    // Seldom enough that each sample is moved about once.
+    // Not done each time, so that each sample is only moved about once.
     if (dropped_ < 4096 || dropped_ * 2 < samples_.size()) return;
     samples_.erase(samples_.begin(), samples_.begin() + static_cast<std::ptrdiff_t>(dropped_));
     dropped_ = 0;
@@ -143,7 +143,7 @@ Ref<ISampleStream> VoiceActivityDetectorFramework::findSegment(long long maxSamp
 
 Ref<ISampleStream> VoiceActivityDetectorFramework::continueSearchForSegmentStart() {
     QEL_ASSERT(wasCurrentSegmentDrained());
-    // A segment that somebody left after its last sample so far may go on, or not.
+    // A segment whose reader has taken all samples so far may still go on.
     const bool isEmpty =
         !segments_.empty() && segments_.front().startTime == segments_.front().endTime;
     if (isEmpty && !canGrow()) {
@@ -161,7 +161,7 @@ Ref<ISampleStream> VoiceActivityDetectorFramework::continueSearchForSegmentStart
     return stream;
 }
 
-/// Serves the first segment. Fewer than n samples come only at its end.
+/// Reads from the first segment. Returns fewer than n samples only at its end.
 unsigned int VoiceActivityDetectorFramework::readSegment(short* buffer, unsigned int n) {
     unsigned int done = 0;
     for (;;) {
@@ -184,7 +184,7 @@ unsigned int VoiceActivityDetectorFramework::readSegment(short* buffer, unsigned
     }
 }
 
-/// The stream goes before the end of its segment: the rest is the next segment.
+/// The reader of a segment has gone before its end. The rest becomes the next segment.
 void VoiceActivityDetectorFramework::detachStream() {
     current_ = nullptr;
     if (!segments_.empty()) segments_.front().startTime = segments_.front().readPtrTime;

@@ -11,8 +11,8 @@ namespace QEL {
 
 class SampleStreamFromVAD;
 
-/// A detector whose decisions a plug-in makes. One thread at a time calls it and reads its
-/// segments, which pull the source as far as they need.
+/// Finds segments of speech. A plug-in decides what is speech. Serves one thread at a time: reading
+/// a segment also reads the source as far as needed.
 class VoiceActivityDetectorFramework : public VoiceActivityDetectorContext {
     QEL_OBJECT("com/velmorantigrix/tessaron/audio/VoiceActivityDetectorFramework",
                IVoiceActivityDetector)
@@ -35,10 +35,10 @@ public:
     }
     void setTimeout(int ms) override { plugin_->setTimeout(ms); }
     int getTimeout() const override { return plugin_->getTimeout(); }
-    /// Cuts off a segment that is being read. Null changes nothing else.
+    /// Sets a new source. A segment that is being read ends there. Null only does that.
     void setAudioSource(IAudioStream* source) override;
     Ref<IAudioStream> getAudioSource() const override;
-    /// What is left of the previous segment stays readable.
+    /// The next segment. The rest of the previous one can still be read.
     Ref<ISampleStream> getNextSegment() override;
     Ref<ISampleStream> getNextSegment(int maxMs) override;
     bool wasCurrentSegmentDrained() const override { return !current_; }
@@ -74,7 +74,7 @@ private:
     struct SegmentBoundaries {
         unsigned long long startTime;
         unsigned long long endTime;
-        unsigned long long readPtrTime;  ///< The next sample for the segment's reader.
+        unsigned long long readPtrTime;  ///< The next sample that the reader of the segment gets.
     };
 
     Ref<ISampleStream> findSegment(long long maxSamples);
@@ -82,25 +82,27 @@ private:
     void triggerReadChunk();
     void dropSamplesBefore(unsigned long long time);
     long long timeOf(unsigned long long sample) const;
-    /// Whether no later audio was left out, so that the first segment may still get longer.
+    /// Whether the first segment may still get longer: no later audio was found to be silence.
     bool isOpen() const { return firstNotDiscarded_ <= segments_.front().endTime; }
     bool canGrow() const { return source_ && isOpen(); }
     unsigned int readSegment(short* buffer, unsigned int n);
     void detachStream();
 
-    SampleStreamFromVAD* current_ = nullptr;  ///< Being read, and not owned.
+    /// The stream of the segment that is being read. Not owned.
+    SampleStreamFromVAD* current_ = nullptr;
     Ref<VoiceActivityDetectorSPI> plugin_;
     Ref<ISampleStream> source_;  ///< Null once it has ended.
     unsigned int sampleRate_ = 0;
-    long long sourceStart_ = 0;  ///< Milliseconds.
+    long long sourceStart_ = 0;  ///< The start time of the source, in milliseconds.
 
-    /// The history and, behind it, the chunk. What was dropped is removed now and then.
+    /// The history, followed by the present chunk. Samples that were dropped are removed now and
+    /// then.
     std::vector<short> samples_;
     std::size_t dropped_ = 0;
     unsigned long long historyStart_ = 0;
     unsigned long long chunkStart_ = 0;
     unsigned long long firstNotDiscarded_ = 0;
-    std::deque<SegmentBoundaries> segments_;  ///< Not read to the end.
+    std::deque<SegmentBoundaries> segments_;  ///< The segments that weren't read to their end.
     std::atomic<float> level_{0};
     long long samplesRead_ = 0;
 };
@@ -114,7 +116,7 @@ public:
         : detector_(detector), frameRate_(detector->getSampleRate()), startTime_(startTime) {}
     ~SampleStreamFromVAD() override { cutSegmentTail(); }
 
-    /// What was saved when the detector went on; 0 before that.
+    /// How many samples were saved when the detector went on. 0 before that.
     unsigned int available() const override;
     bool isActive() const override;
     long long getStartTime() const override { return startTime_; }
@@ -122,7 +124,7 @@ public:
     using ISampleStream::read;
     unsigned int read(short* buffer, unsigned int n) override;
 
-    /// Saves the rest of the segment here, so that the detector can go on.
+    /// Copies the rest of the segment into this stream, so that the detector can go on.
     void bufferSegmentTail();
     void cutSegmentTail();
 

@@ -19,7 +19,7 @@ constexpr int kFrameMs = 20;
 constexpr int kAdaptFrames = 9;
 constexpr float kFloorPower = 800000;
 
-// The basic operators of the ETSI standards: 16 and 32 bits that stop at the limits.
+// The basic operations of the ETSI standards. Results of 16 or 32 bits stop at the limits.
 
 std::int16_t sat16(int x) { return static_cast<std::int16_t>(std::clamp(x, -32768, 32767)); }
 
@@ -35,13 +35,13 @@ std::int32_t shl32(std::int32_t x, int n) {
 }
 std::int16_t high16(std::int32_t x) { return static_cast<std::int16_t>(x >> 16); }
 
-/// How far a value can be shifted left.
+/// By how many bits a value can be shifted left.
 int norm(std::int32_t x) {
     if (x == 0) QEL_THROW(IllegalArgumentException, "argument to norm is zero");
     return 31 - std::bit_width(static_cast<std::uint32_t>(x < 0 ? ~x : x));
 }
 
-/// The quotient of what lies between 0 and 1.
+/// Divides two numbers whose quotient lies between 0 and 1.
 std::int16_t divide(int numerator, int denominator) {
     if (numerator < 0 || numerator > denominator) {
         QEL_THROW(IllegalArgumentException, "bad arguments to div");
@@ -50,7 +50,7 @@ std::int16_t divide(int numerator, int denominator) {
     return sat16((numerator << 15) / denominator);
 }
 
-/// Right for a positive amount; what is out of range leaves only the sign.
+/// Shifts to the right. An amount out of range leaves only the sign.
 std::int32_t shiftRight(std::int32_t x, int n) {
     if (n < 0 || n > 31) return x < 0 ? -1 : 0;
     return x >> n;
@@ -83,7 +83,7 @@ Ref<AdcSegmenterGsmVad> AdcSegmenterGsmVad::readAndConstruct(ObjectInputStream* 
     if (version != 0 && version != kGsmVersion) {
         throwUnexpectedSerializedVersion(classInfo()->name, version);
     }
-    if (version == 0) in->readInt();  // Once a setting.
+    if (version == 0) in->readInt();  // Older versions had a further setting here.
     const Ref<AdcSegmenterGsmVad> segmenter = new AdcSegmenterGsmVad(0, 0, 0, false);
     segmenter->attack_ = in->readInt();
     segmenter->hangoverLength_ = static_cast<std::int16_t>(in->readInt());
@@ -113,7 +113,8 @@ void AdcSegmenterGsmVad::initialize(int sampleRate) {
     if (frameLength < 1) {
         QEL_THROW(IllegalArgumentException, "Frames without samples at this sampling rate");
     }
-    sampleRate_ = 0;  // Until all is there: memory may be short.
+    // Set at the end, when all memory is allocated. Else an exception would leave half a state.
+    sampleRate_ = 0;
     frameLength_ = frameLength;
     coefficientCount_ = static_cast<std::size_t>(sampleRate / 2000 + 5);
     const std::size_t n = coefficientCount_;
@@ -132,7 +133,7 @@ void AdcSegmenterGsmVad::initialize(int sampleRate) {
     average_.assign(n, 0);
     oldAverage_.assign(n, 0);
     reflections_.assign(n, 0);
-    // A predictor that predicts nothing.
+    // A filter that predicts nothing.
     predictor_.assign(n, 0);
     predictor_[0] = 16384;
     predictorNorm_ = 9;
@@ -188,7 +189,7 @@ void AdcSegmenterGsmVad::continueSegmentation(VoiceActivityDetectorContext& cont
 
 // Analysis
 
-/// Scales, takes away the offset and lifts the high frequencies, as in GSM 06.10.
+/// Scales the samples, removes their offset and raises high frequencies, as in GSM 06.10.
 void AdcSegmenterGsmVad::preprocess(const short* samples, unsigned int count) {
     constexpr int kAlpha = 32735;
     constexpr int kBeta = -28180;
@@ -230,7 +231,7 @@ void AdcSegmenterGsmVad::computeAutocorrelation() {
     }
 }
 
-/// The energy of the frame, and what of it passes the filter.
+/// Computes the energy of the frame, and the part of it that passes the filter.
 void AdcSegmenterGsmVad::computeEnergy() {
     energy_ = filteredEnergy_ = {};
     if (correlation_[0] == 0) return;
@@ -247,7 +248,7 @@ void AdcSegmenterGsmVad::computeEnergy() {
     filteredEnergy_ = {sat16(exponent + 14 - filterNorm_ - sumShift), high16(shl32(sum, sumShift))};
 }
 
-/// Sums over four frames: the latest ones and those before them.
+/// Adds up the correlations of the latest four frames, and of the four before.
 void AdcSegmenterGsmVad::average() {
     auto& oldest = history_[frameCount_ % history_.size()];
     auto& slot = averages_[frameCount_ % averages_.size()];
@@ -264,7 +265,8 @@ void AdcSegmenterGsmVad::average() {
     ++frameCount_;
 }
 
-/// The Schur recursion. False, with coefficients of 0, when it can't be carried through.
+/// Computes reflection coefficients by the Schur recursion. When that fails, returns false and sets
+/// them to 0.
 bool AdcSegmenterGsmVad::computeReflections(const std::vector<std::int32_t>& correlation) {
     const std::size_t n = coefficientCount_;
     std::fill(reflections_.begin(), reflections_.end(), 0);
@@ -292,8 +294,8 @@ bool AdcSegmenterGsmVad::computeReflections(const std::vector<std::int32_t>& cor
     return true;
 }
 
-/// The autocorrelation of the predictor's coefficients. Without a usable predictor the old one
-/// stays.
+/// Computes the autocorrelation of a new filter. Keeps the old one when the frame gives no usable
+/// filter.
 void AdcSegmenterGsmVad::computePredictor() {
     const std::size_t n = coefficientCount_;
     if (!computeReflections(oldAverage_)) {
@@ -323,7 +325,8 @@ void AdcSegmenterGsmVad::computePredictor() {
     for (std::size_t i = 0; i < n; ++i) predictor_[i] = high16(shl32(sums[i], predictorNorm_));
 }
 
-/// The lag of each quarter of the frame at which what can't be predicted comes again.
+/// For each quarter of the frame, finds the lag at which the part that can't be predicted repeats
+/// itself.
 void AdcSegmenterGsmVad::findLags() {
     const int length = frameLength_;
     computeReflections(correlation_);
@@ -372,7 +375,7 @@ void AdcSegmenterGsmVad::detectPeriodicity() {
     lagCount_ = count;
 }
 
-/// Whether the latest frames sound like those before.
+/// Finds out whether the latest frames sound like those before.
 void AdcSegmenterGsmVad::compareSpectra() {
     std::vector<std::int16_t> scaled(coefficientCount_, 4095);
     if (average_[0] != 0) {
@@ -401,7 +404,7 @@ void AdcSegmenterGsmVad::compareSpectra() {
     distance_ = distance;
 }
 
-/// Lets the threshold follow the noise. Returns whether it did.
+/// Adapts the threshold to the noise. Returns whether it has changed.
 bool AdcSegmenterGsmVad::adaptThreshold() {
     constexpr Power kQuiet{20, 18750};
     constexpr Power kFloor{20, 25000};
@@ -476,7 +479,7 @@ float AdcSegmenterGsmVad::transformThreshold(float sensitivity, float threshold)
     return base + (threshold - base) * (factor * factor);
 }
 
-/// A power on a scale from 0 to 1.
+/// Maps a power to a scale from 0 to 1.
 float AdcSegmenterGsmVad::powerTranslation(float power) const {
     const float threshold = thresholdFloat_;
     return power / ((power + kFloorPower * 0.01f) * 100) + power / ((power + threshold) * 10) +

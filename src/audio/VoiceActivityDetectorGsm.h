@@ -8,14 +8,15 @@
 
 namespace QEL {
 
-/// Decides by frames of 20 ms with the voice activity detector of GSM 06.32: the energy behind a
-/// filter that takes away the usual noise, against a threshold that follows that noise. Works at
-/// any rate from 50 on.
+/// Decides for frames of 20 ms, like the voice activity detector of GSM 06.32: a filter removes the
+/// usual noise, and the energy that is left is compared with a threshold, which follows the noise.
+/// Works at any sampling rate from 50 on.
 class AdcSegmenterGsmVad : public VoiceActivityDetectorSPI {
     QEL_OBJECT("com/velmorantigrix/tessaron/audio/AdcSegmenterGsmVad", VoiceActivityDetectorSPI)
 
 public:
-    /// Milliseconds: before speech, after it, and how long the detector holds on to it.
+    /// Times are in milliseconds: how much is kept before speech and after it, and for how long the
+    /// detector goes on taking pauses for speech.
     AdcSegmenterGsmVad(int attackT, int delayT, int timeoutT, bool pitchEnabled);
     static Ref<AdcSegmenterGsmVad> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<AdcSegmenterGsmVad>(); }
@@ -31,7 +32,8 @@ public:
     void write(ObjectOutputStream* out) const override;
 
 private:
-    /// mantissa * 2^(exponent - 15), the mantissa from 16384 on. Compares by value.
+    /// The value mantissa * 2^(exponent - 15). The mantissa is 16384 or more, so powers can be
+    /// compared.
     struct Power {
         std::int16_t exponent = -32768;
         std::int16_t mantissa = 0;
@@ -40,7 +42,7 @@ private:
     };
 
     void initialize(int sampleRate);
-    // The analysis of a frame.
+    // These analyse a frame.
     void preprocess(const short* samples, unsigned int count);
     void computeAutocorrelation();
     void computeEnergy();
@@ -58,13 +60,15 @@ private:
     void sendLevel(VoiceActivityDetectorContext& context);
     void markSamples(VoiceActivityDetectorContext& context);
 
-    // Settings, in frames.
+    // Settings. Times are in frames.
     float sensitivity_ = 0.5f;
     int attack_;
     int delay_;
     std::int16_t hangoverLength_;
     bool pitchEnabled_;
-    int startUpCountdown_ = 15;  ///< Never set again: the noise is known then.
+    /// Frames at the beginning during which the noise isn't known. Not set again for another
+    /// source, since it is known then.
+    int startUpCountdown_ = 15;
 
     int sampleRate_ = -1;
     int frameLength_ = 0;
@@ -77,15 +81,18 @@ private:
     std::vector<std::int16_t> scaledFrame_;
     std::vector<std::int32_t> correlation_;
     int scaling_ = 0;
-    std::array<std::vector<std::int32_t>, 3> history_;   ///< Of scaled correlations.
-    std::array<std::vector<std::int32_t>, 4> averages_;  ///< Of four frames each.
+    /// The correlations of the latest frames, scaled.
+    std::array<std::vector<std::int32_t>, 3> history_;
+    /// Averages of the correlations, each over four frames.
+    std::array<std::vector<std::int32_t>, 4> averages_;
     std::size_t frameCount_ = 0;
     std::vector<std::int32_t> average_;
     std::vector<std::int32_t> oldAverage_;
-    std::vector<std::int16_t> reflections_;  ///< From entry 1 on.
-    std::vector<std::int16_t> predictor_;    ///< The autocorrelation of the noise's predictor.
+    std::vector<std::int16_t> reflections_;  ///< Entry 0 isn't used.
+    /// The autocorrelation of the filter that predicts the noise.
+    std::vector<std::int16_t> predictor_;
     int predictorNorm_ = 0;
-    std::vector<std::int16_t> filter_;  ///< The predictor that is in use.
+    std::vector<std::int16_t> filter_;  ///< The filter in use.
     int filterNorm_ = 0;
 
     Power energy_;
@@ -95,9 +102,11 @@ private:
     static constexpr float kFirstThreshold = 1000000;
     float thresholdFloat_ = kFirstThreshold;
 
-    std::vector<std::int16_t> residual_;  ///< Of the previous frame and this one.
+    /// What the filter leaves of the previous frame and of this one.
+    std::vector<std::int16_t> residual_;
     std::vector<std::int16_t> lattice_;
-    std::array<int, 5> lags_{};  ///< The last one of the previous frame and the four of this one.
+    /// The last lag of the previous frame, followed by the four of this one.
+    std::array<int, 5> lags_{};
     int lagCount_ = 0;
     bool isPeriodic_ = false;
 

@@ -69,7 +69,8 @@ float AdcSegmenterThresh::getThresholdForSensitivity(float value) const {
     const double base = static_cast<double>(baseThreshold_);
     const double range = value >= 0.5f ? base - 0.06 : 0.9 - base;
     const double t = base + 2 * range * (0.5 - static_cast<double>(value));
-    // Steeper for high thresholds: 0.25 stands for a power of 0.03, 0.75 for 0.3, and 1 for 1.
+    // The curve is steeper for high thresholds: 0.25 stands for a power of 0.03, 0.75 for 0.3, and
+    // 1 for 1.
     if (t <= 0.25) return static_cast<float>(0.12 * t);
     if (t <= 0.75) return static_cast<float>(0.03 + static_cast<double>(0.54f) * (t - 0.25));
     return static_cast<float>(0.3 + static_cast<double>(2.8f) * (t - 0.75));
@@ -104,7 +105,7 @@ void AdcSegmenterThresh::continueSegmentation(VoiceActivityDetectorContext& cont
         if (quietCount_ < INT_MAX) ++quietCount_;
         return;
     }
-    // Back over the pause, or over the time before a new segment.
+    // How far back the speech begins: it includes the pause, or else the time before a new segment.
     std::int64_t back = 0;
     if (isLoud && quietCount_ > 0) {
         back = static_cast<int>(quietCount_) > timeout_ ? attack_ : quietCount_;

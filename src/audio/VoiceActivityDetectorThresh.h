@@ -8,12 +8,13 @@
 
 namespace QEL {
 
-/// Takes loud chunks for speech, with some time before and after them, and bridges short pauses.
+/// Takes loud chunks for speech, together with some time before and after. Bridges short pauses.
 class AdcSegmenterThresh : public VoiceActivityDetectorSPI {
     QEL_OBJECT("com/velmorantigrix/tessaron/audio/AdcSegmenterThresh", VoiceActivityDetectorSPI)
 
 public:
-    /// Times are milliseconds: before speech, after it, the pauses that are bridged, and a chunk.
+    /// Times are in milliseconds: how much is kept before speech (`attackT`) and after it
+    /// (`delayT`), which pauses are bridged (`timeoutT`), and the length of a chunk.
     AdcSegmenterThresh(float sensitivity, float threshold, int attackT, int delayT, int timeoutT,
                        int chunkT);
     static Ref<AdcSegmenterThresh> readAndConstruct(ObjectInputStream* in);
@@ -33,7 +34,7 @@ private:
     int chunksOf(int ms) const {
         return static_cast<int>((std::int64_t{ms} + chunkMs_ - 1) / chunkMs_);
     }
-    /// The last chunk of a long time may end behind the greatest number.
+    /// Limited, since a long time rounded up to whole chunks may exceed the highest number.
     int msOf(int chunks) const {
         return static_cast<int>(std::min<std::int64_t>(std::int64_t{chunks} * chunkMs_, INT_MAX));
     }
@@ -42,13 +43,13 @@ private:
     float effectiveThreshold_ = 0;
     float baseThreshold_;
     int chunkMs_;
-    // Counts of chunks.
+    // Settings, as numbers of chunks.
     int attack_ = 0;
     int timeout_ = 0;
     int delay_ = 0;
-    unsigned int quietCount_ = 0;  ///< Since the last loud one.
-    std::int64_t keptCount_ = 0;   ///< Of the history while there is no speech.
-    unsigned int chunkSize_ = 0;   ///< In samples.
+    unsigned int quietCount_ = 0;  ///< How many chunks have passed since the last loud one.
+    std::int64_t keptCount_ = 0;   ///< How much of the history is kept while nobody speaks.
+    unsigned int chunkSize_ = 0;   ///< The samples of a chunk.
 };
 
 class VoiceActivityDetectorThresh : public VoiceActivityDetectorFramework {
