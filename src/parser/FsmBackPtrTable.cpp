@@ -21,7 +21,7 @@ unsigned int FsmBackPtrTableEx::find(const BackPtrKey& key) {
 
 void FsmBackPtrTableEx::grow() {
     constexpr unsigned int kLeastBuckets = 64;
-    // Both or none, or an entry would be left without a bucket.
+    // Allocates both before it changes any, or an entry could be left without a bucket.
     Array<unsigned int> buckets;
     unsigned int bucketCount = kLeastBuckets;
     while (bucketCount < 2 * static_cast<unsigned int>(entries_.size()) + 1) bucketCount *= 2;
@@ -42,7 +42,7 @@ void FsmBackPtrTableEx::unlinkFree(unsigned int i) {
     entries_[i].previousFree = none;
 }
 
-/// An entry for a key that has none, linked into its bucket.
+/// Makes an entry for a key that has none, and links it into its bucket.
 unsigned int FsmBackPtrTableEx::newEntry(const BackPtrKey& key) {
     if (!reuseFreed_ && entries_.size() == entries_.capacity()) {
         try {
@@ -94,8 +94,9 @@ unsigned int FsmBackPtrTableEx::put(unsigned long long tokenState, unsigned long
     unsigned int oldPredecessor = none;
     if (i != none) {
         const ParserBackPtr& known = entries_[i];
-        // Free or not: what led nowhere at a lower cost leads nowhere at a higher one. With
-        // negative costs in the input, all ways would be tried again from each such entry.
+        // Also when the entry is free: what led nowhere at a lower cost leads nowhere at a higher
+        // one. Else, with negative costs in the input, all ways from each such entry would be tried
+        // again.
         if (known.cost <= cost) return none;
         if (isFree(i)) {
             unlinkFree(i);
@@ -105,7 +106,7 @@ unsigned int FsmBackPtrTableEx::put(unsigned long long tokenState, unsigned long
         }
         if (hasPredecessor) incrementReferenceCount(backPointer);
     } else {
-        // Taken first, or the predecessor itself could be reused.
+        // Takes the reference first, or the entry before could be the one that is reused.
         if (hasPredecessor) incrementReferenceCount(backPointer);
         i = newEntry(key);
     }

@@ -6,7 +6,7 @@
 
 namespace QEL {
 
-/// A state of the input and one of the grammar.
+/// A pair of states: one of the input, one of the grammar.
 struct BackPtrKey {
     unsigned long long tokenState;
     unsigned long long grammarState;
@@ -20,24 +20,26 @@ struct ParserBackPtr {
     unsigned int backPointer;  ///< The entry before, or the next free one.
     unsigned int label;        ///< The word of the grammar, if any.
     unsigned int inputLabel;   ///< The word of the input, if any.
-    ModelScore cost;           ///< Since the start.
-    FsmPath::Operation edit;   ///< Not set for the start.
+    ModelScore cost;           ///< The cost of the whole way since the start.
+    FsmPath::Operation edit;   ///< How this step was made. `NotSet` for the start.
     unsigned int previousFree;
     unsigned int nextInBucket;
-    int referenceCount;  ///< Items of the queue and entries behind this one.
-    int matchRun;        ///< How many matches in a row end here.
+    /// How many need this entry: items of the queue, and entries that come after it on their ways.
+    int referenceCount;
+    int matchRun;  ///< How many matches in a row end with this entry.
 };
 
-/// The hypotheses of one search. With reference counting, entries that nothing needs become free:
-/// they can come back at a lower cost, and serve other states once memory runs out.
+/// The hypotheses of a search. With reference counting, entries that nobody needs become free: the
+/// same pair of states can come back at a lower cost, and other pairs can use the memory once it
+/// runs out.
 class FsmBackPtrTableEx {
 public:
     static constexpr unsigned int none = 0xFFFFFFFF;
 
     explicit FsmBackPtrTableEx(bool countReferences) : countReferences_(countReferences) {}
 
-    /// Returns the entry, which has one reference more, or none when the table knows a way that is
-    /// no dearer.
+    /// Adds a way to a pair of states. Returns its entry with one more reference. Returns none when
+    /// the table knows a way that costs no more.
     unsigned int put(unsigned long long tokenState, unsigned long long grammarState,
                      unsigned int backPointer, unsigned int label, ModelScore cost,
                      unsigned char edit, unsigned int inputLabel);
@@ -45,7 +47,7 @@ public:
     void decrementReferenceCount(unsigned int i);
 
     int size() const { return entries_.size(); }
-    /// Changes its place at the next `put`.
+    /// The entry. The next `put` may move it.
     const ParserBackPtr& operator[](unsigned int i) const { return entries_[i]; }
     unsigned int getFreeHead() const { return freeHead_; }
 
@@ -60,7 +62,8 @@ private:
 
     const bool countReferences_;
     bool reuseFreed_ = false;
-    bool mayHaveCycles_ = false;  ///< Only steps that cost less than nothing lead back.
+    /// Whether there are steps with negative costs. Only these can lead back to an earlier pair.
+    bool mayHaveCycles_ = false;
     unsigned int freeHead_ = none;
     Array<ParserBackPtr> entries_;
     Array<unsigned int> buckets_;

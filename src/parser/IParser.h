@@ -12,8 +12,8 @@ namespace QEL {
 class IGraphIterator;
 
 /// Finds out what recognised words mean in a grammar set. Words may be missing, superfluous or
-/// wrong where a penalty allows it; `WORSTSCORE` forbids. While the parser is active its set is
-/// locked and its settings are fixed, all but the annotation.
+/// wrong if a penalty allows it; the penalty `WORSTSCORE` forbids it. While the parser is active,
+/// its set is locked and its settings can't be changed, apart from the annotation.
 class IParser : public RefObject {
     QEL_OBJECT("com/trevix/api/IParser", RefObject)
 
@@ -24,7 +24,8 @@ public:
     virtual bool isActive() const = 0;
     /// Forbids all edits again.
     virtual void reset() = 0;
-    // What an edit costs: of one word, or of all words. The latter forgets the former.
+    // These set what an edit costs, for one word or for all. Setting it for all words forgets the
+    // costs of single ones.
     virtual void setInsertionPenalty(const String& word, ModelScore penalty) = 0;
     virtual void setInsertionPenalty(ModelScore penalty) = 0;
     virtual void setDeletionPenalty(const String& word, ModelScore penalty) = 0;
@@ -36,7 +37,7 @@ public:
     virtual void setAnnotateParse(bool value) = 0;
     virtual bool isParseAnnotated() const = 0;
 
-    // These activate the parser. Null means that nothing fits.
+    // These activate the parser if it isn't active. They return null when nothing fits.
     virtual Ref<IRuleParse> parse(const IGraphIterator* graph) = 0;
     /// Up to n parses, the best first.
     virtual Array<Ref<IRuleParse>> parse(const IGraphIterator* graph, int n) = 0;

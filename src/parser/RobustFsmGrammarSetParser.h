@@ -17,16 +17,16 @@ public:
         return new RobustFsmGrammarSetParser(grammar);
     }
 
-    /// The parse of a pair of paths, or null.
+    /// The parse for a pair of paths. Null when there is none.
     Ref<IRuleParse> getRuleParse(const FsmPath* grammar, const FsmPath* input, bool annotate) const;
     Ref<IRuleParse> parse(const Array<String>& words, bool annotate) const;
     Ref<IRuleParse> parse(const String& text, bool annotate) const {
         return parse(tokenize(text), annotate);
     }
-    /// One entry for each of up to n alignments. An alignment without a parse gives null.
+    /// The parses of up to n alignments. Null for an alignment without a parse.
     Array<Ref<IRuleParse>> parse(Fsm* input, bool annotate, int n) const;
     Ref<IRuleParse> parse(Fsm* input, bool annotate) const;
-    /// Puts the n-th word in place of a wildcard that is the n-th token.
+    /// Replaces wildcards in a parse. When the n-th token is a wildcard, it becomes the n-th word.
     void replaceWildcards(const Ref<IRuleParse>& parse, const Array<String>& words) const;
 
 private:

@@ -15,10 +15,10 @@ namespace {
 
 constexpr std::int64_t kWorst = WORSTSCORE.raw();
 constexpr unsigned int kNone = FsmBackPtrTableEx::none;
-/// Words can be inserted into a recursive grammar without end. A search there that has met so many
-/// pairs of states ends with what it has.
+/// The most pairs of states that a search in a recursive grammar visits: words can be inserted
+/// there without end. After that, it returns what it has found.
 constexpr int kMaxRecursiveEntries = 500000;
-/// What the wildcard costs on top of its arc.
+/// What the wildcard costs besides its arc.
 constexpr int kWildcardCost = 1 << ModelScore::kFractionBits;
 
 bool isRecursive(const Fsm& grammar) {
@@ -26,7 +26,7 @@ bool isRecursive(const Fsm& grammar) {
     return set && set->isRecursive();
 }
 
-/// The arcs of one state, whoever walks them meanwhile.
+/// The arcs of a state. Others may move the machine's own iterator meanwhile.
 class StateArcs {
 public:
     StateArcs(const Fsm& fsm, unsigned long long state) : iterator_(fsm.arcs(state)) {
@@ -102,7 +102,7 @@ void readPaths(const FsmBackPtrTableEx& table, unsigned int last, FsmPath& gramm
                FsmPath& input) {
     Array<unsigned int> steps;
     for (unsigned int i = last; i != kNone; i = table[i].backPointer) steps.pushBack(i);
-    // A start stands for itself only when it is all there is.
+    // Leaves out the start, unless it is the only step.
     if (steps.size() > 1 && table[steps.back()].edit == FsmPath::NotSet) {
         steps.resize(steps.size() - 1);
     }
@@ -163,7 +163,8 @@ Array<String> RobustFsmParser::tokenize(const String& text) {
     }
 }
 
-/// The cheapest hypothesis first. Each is a pair of states with the way that led there.
+/// A search that continues the cheapest hypothesis first. Each hypothesis is a pair of states with
+/// the way that led there.
 class RobustFsmParser::Search {
 public:
     Search(const RobustFsmParser& parser, Fsm* input, int n);
@@ -174,7 +175,7 @@ public:
 private:
     struct TokenArc {
         unsigned int label;
-        unsigned int word;  ///< The same in the grammar's words.
+        unsigned int word;  ///< The number of the same word in the grammar's vocabulary.
         ModelScore cost;
         unsigned long long next;
     };
@@ -193,7 +194,7 @@ private:
     int rankOf(unsigned long long state) const {
         return state == FSMSTATENULL ? ranks_.getSize() : ranks_.getIndex(state);
     }
-    /// Makes the entry the best one when it can end at a lower cost.
+    /// Takes the entry for `best` when the phrase can end there at a lower cost.
     bool tryFinal(unsigned int i, Final& best);
     void expand(unsigned int i);
     void followArcs(unsigned int from, const BackPtrKey& at, std::int64_t cost,
@@ -216,11 +217,13 @@ private:
     IndexSet<unsigned int, unsigned int> emitted_;
 
     static constexpr unsigned int kUnknown = 0xFFFFFFFE;
-    Array<unsigned int> words_;  ///< Of the grammar, by those of the input.
+    /// For each word of the input, its number in the grammar's vocabulary.
+    Array<unsigned int> words_;
     IndexMap<int, unsigned long long, ArcRange> tokenStates_;
     Array<TokenArc> tokenArcs_;
 
-    IndexSet<int, unsigned long long> ranks_;  ///< The input's states in topological order.
+    /// The states of the input, each behind all that lead to it. The index is the state's rank.
+    IndexSet<int, unsigned long long> ranks_;
     int anchor_ = 0;
     bool isPruned_ = false;
 };
@@ -249,7 +252,8 @@ RobustFsmParser::Search::Search(const RobustFsmParser& parser, Fsm* input, int n
     put(start, kNone, VOCABINDEXNULL, 0, FsmPath::NotSet, VOCABINDEXNULL);
 }
 
-/// Vocabularies may grow while arcs are read, so words are only mapped when they are met.
+/// The number of an input word in the grammar's vocabulary. Looked up when the word is met, since
+/// vocabularies may grow while arcs are read.
 unsigned int RobustFsmParser::Search::wordOf(unsigned int label) {
     if (label == VOCABINDEXNULL || !inputVocab_) return VOCABINDEXNULL;
     if (inputVocab_ == grammarVocab_) return label;
@@ -280,7 +284,7 @@ bool RobustFsmParser::Search::tryFinal(unsigned int i, Final& best) {
     const std::int64_t cost = table_[i].cost.raw();
     const ModelScore inputExit = input_.cost(key.tokenState);
     if (inputExit >= WORSTSCORE) return false;
-    // Dear while nothing is cached.
+    // Asked last, since this takes long while nothing is cached.
     const ModelScore grammarExit = grammar_.cost(key.grammarState);
     if (grammarExit >= WORSTSCORE) return false;
     const std::int64_t exit = std::int64_t{inputExit.raw()} + grammarExit.raw();
@@ -339,7 +343,7 @@ unsigned int RobustFsmParser::Search::put(const BackPtrKey& key, unsigned int fr
 }
 
 void RobustFsmParser::Search::expand(unsigned int i) {
-    // The table moves when it grows.
+    // A copy, since the table moves when it grows.
     const BackPtrKey at = table_[i].key;
     const std::int64_t cost = table_[i].cost.raw();
     const ArcRange tokens = tokenArcsOf(at.tokenState);
@@ -404,7 +408,7 @@ void RobustFsmParser::Search::followArcs(unsigned int from, const BackPtrKey& at
     }
 }
 
-/// Drops hypotheses that lag behind a match when it ends a long run and leads the search.
+/// When a match ends a long run and leads the search, drops the hypotheses that lag behind it.
 void RobustFsmParser::Search::pruneBehind(unsigned int match) {
     const ParserBackPtr& entry = table_[match];
     const int rank = rankOf(entry.key.tokenState);
@@ -442,14 +446,16 @@ Array<Ref<FsmPath>> RobustFsmParser::fsmParse(const Array<String>& words) const 
 unsigned int RobustFsmParser::getWildcard() const {
     const Ref<Vocab> vocab = baseFsm_->getInputVocab();
     const unsigned int wildcard = vocab->getIndex("%wildcard%");
-    // What rules make of GARBAGE.
+    // Rules have this word for GARBAGE.
     return wildcard != VOCABINDEXNULL ? wildcard : vocab->getIndex("%wildcard");
 }
 
-/// Entries are pairs of a number of words and a state.
+/// Finds alignments without edits. Each entry is a state with the number of words that were read to
+/// get there.
 Array<Ref<FsmPath>> RobustFsmParser::matchExactly(const Array<String>& words) const {
-    // Depth first decides between ways of equal cost. But ways of falling cost can make it visit
-    // one entry without end, so that a long search goes on word by word.
+    // Goes depth first, which also decides between ways of equal cost. But ways that get cheaper
+    // and cheaper can make it visit an entry without end, so after this many steps it goes on word
+    // by word.
     constexpr int kMaxDepthFirst = 1 << 20;
     const Ref<Vocab> vocab = baseFsm_->getInputVocab();
     const unsigned int wildcard = getWildcard();
@@ -503,7 +509,7 @@ Array<Ref<FsmPath>> RobustFsmParser::matchExactly(const Array<String>& words) co
     const Ref<FsmPath> grammar = newPath(vocab, initial, bestExit.raw());
     const Ref<FsmPath> input = newPath(vocab, initial, bestExit.raw());
     readPaths(table, best, *grammar, *input);
-    // The input path shows the words of the grammar and how many were read.
+    // The path of the input has the words of the grammar, and tells how many were read.
     input->labels = grammar->labels;
     return {grammar, input};
 }

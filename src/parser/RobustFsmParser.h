@@ -18,7 +18,7 @@ public:
     explicit RobustFsmParser(Fsm* grammar) : baseFsm_(grammar) {}
     static Ref<RobustFsmParser> construct(Fsm* grammar) { return new RobustFsmParser(grammar); }
 
-    // What edits cost. That of a word comes before the general one.
+    // These set the costs of edits. The cost for a word goes before the general one.
     void setInsertable(ModelScore cost) { insertable_ = cost; }
     void setInsertable(unsigned int word, ModelScore cost);
     void setInsertable(const String& word, ModelScore cost) {
@@ -28,7 +28,7 @@ public:
     void setSkippable(unsigned int word, ModelScore cost);
     void setSkippable(const String& word, ModelScore cost) { setSkippable(wordIndex(word), cost); }
     void setSubstitutable(ModelScore cost) { substitutable_ = cost; }
-    /// The word of the grammar comes first, then that of the input.
+    /// Sets the cost of hearing `inputWord` where the grammar has `word`.
     void setSubstitutable(unsigned int word, unsigned int inputWord, ModelScore cost);
     void setSubstitutable(const String& word, const String& inputWord, ModelScore cost) {
         setSubstitutable(wordIndex(word), wordIndex(inputWord), cost);
@@ -37,25 +37,27 @@ public:
     void reset();
 
     void setUseBackpointerReferenceCounting(bool value) { countReferences_ = value; }
-    /// Whether hypotheses are dropped that lag far behind a long run of matches.
+    /// Sets whether to drop hypotheses that lag far behind a long run of matches.
     void setUseAnchorPruning(bool value) { pruneAtAnchors_ = value; }
-    /// How many matches make an anchor, and how many input states a hypothesis may lag behind.
+    /// Sets how many matches make such a run, and by how many input states a hypothesis may lag
+    /// behind.
     void setAnchorPruningParameters(int length, int window) {
         anchorLength_ = length;
         anchorWindow_ = window;
     }
 
-    /// The words between blanks. Each line end gives an empty word.
+    /// Splits a text at its blanks. Each line end gives an empty word.
     static Array<String> tokenize(const String& text);
 
     /// Up to n pairs of paths, the cheapest first.
     Array<Ref<FsmPath>> goodPath(Fsm* input, int n) const;
     Array<Ref<FsmPath>> fsmParse(Fsm* input) const { return goodPath(input, 1); }
-    /// Where no edit is possible, "%wildcard%" in the grammar stands for any word.
+    /// Aligns a row of words. When no edit is allowed, "%wildcard%" in the grammar stands for any
+    /// word.
     Array<Ref<FsmPath>> fsmParse(const Array<String>& words) const;
     Array<Ref<FsmPath>> fsmParse(const String& text) const { return fsmParse(tokenize(text)); }
 
-    /// The grammar's index of the wildcard, or `VOCABINDEXNULL`.
+    /// The number that the grammar has for the wildcard, or `VOCABINDEXNULL`.
     unsigned int getWildcard() const;
 
 protected:

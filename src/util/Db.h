@@ -11,20 +11,21 @@ class Db : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/util/Db", RefObject)
 
 public:
-    /// The first `put` creates the directory.
+    /// Opens a directory. It is created by the first `put`.
     explicit Db(const String& path);
 
     String getFileName(const String& key) const;
-    /// The key for a file name relative to the directory.
+    /// The key of a record. The file name is relative to the directory.
     String getKeyFromFileName(const String& fileName) const;
 
     bool hasRecord(const String& key) const;
-    /// A stream that stands before the record.
+    /// A stream that is about to read the record.
     Ref<ObjectInputStream> getStream(const String& key) const;
     Ref<DbRecord> get(const String& key) const;
-    /// Stores the record under its own key. A record of this key stays whole until the new one is.
+    /// Stores a record under its own key. An older record with this key stays whole until the new
+    /// one is complete.
     void put(DbRecord* record);
-    /// False when there was none.
+    /// Removes a record. False when there was none.
     bool remove(const String& key);
     /// Adds the keys below a subdirectory, or all with an empty path.
     void listKeysRec(const String& subPath, Array<String>& keys) const;

@@ -18,7 +18,7 @@ public:
     using Properties::toString;
     String toString(bool bare) const override;
     void write(ObjectOutputStream* out) const override;
-    /// The properties alone.
+    /// Stores only the properties.
     void save(ObjectOutputStream* out) const { Properties::write(out); }
 
 protected:
@@ -69,10 +69,10 @@ public:
     void write(ObjectOutputStream* out) const override;
 
 private:
-    Array<Ref<DbSegment>> segments_;  // None is null.
+    Array<Ref<DbSegment>> segments_;  // Never contains null.
 };
 
-/// An older form of profiles, which is only read. A `copy` can be stored.
+/// An older form of profiles. It can only be read, but a `copy` of it can be stored.
 class DbProfile : public DbRecord {
     QEL_OBJECT("com/velmorantigrix/tessaron/util/DbProfile", DbRecord)
 

@@ -14,13 +14,14 @@ float asFloat(ModelScore x) { return x.toFloat(); }
 float marginOf(float width) { return width * 0.33333334f; }
 ModelScore marginOf(ModelScore width) { return ModelScore::fromRaw(width.raw() / 3); }
 
-/// The place of x among the inner bins, whose number is given. Not-a-number stays inside.
+/// The index of x among `innerCount` bins from `first` to `last`. Not-a-number gives some valid
+/// index, too.
 int innerBin(float x, float first, float last, int innerCount) {
     return saturate<int>((x - first) * static_cast<float>(innerCount) / (last - first));
 }
 int innerBin(ModelScore x, ModelScore first, ModelScore last, int innerCount) {
     if (last == first) return 0;
-    // Wraps like all sums of scores.
+    // Unsigned, since the difference wraps like all sums of scores.
     const std::uint32_t spread =
         static_cast<std::uint32_t>((x - first).toInt()) * static_cast<std::uint32_t>(innerCount);
     return (ModelScore(static_cast<int>(spread)) / (last - first)).toInt();
@@ -113,7 +114,8 @@ T Histogram<T>::getQuantileAbs(T q) const {
     int total = counts[0];
     int i = 0;
     while (i + 1 < static_cast<int>(binCount) && fromCount<T>(total) < q) total += counts[++i];
-    const T count = fromCount<T>(counts[i]);  // As a score, also 0 for huge counts.
+    // When T is a score, this gives 0 for very large counts.
+    const T count = fromCount<T>(counts[i]);
     if (count == T()) return bounds[i];
     return bounds[i] + (bounds[i + 1] - bounds[i]) * (count - (fromCount<T>(total) - q)) / count;
 }

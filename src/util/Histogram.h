@@ -15,12 +15,12 @@ namespace QEL {
 template <class T>
 class Histogram : public RefObject {
 public:
-    /// Places the bins once it has seen so many samples.
+    /// Makes a histogram that places its bins once it has seen `initialSampleCount` samples.
     Histogram(unsigned binCount, int initialSampleCount);
     Histogram(unsigned binCount, T min, T max);
 
     void addSample(T x);
-    /// May move the outermost bounds outward.
+    /// The bin of a value. May move the outermost bounds outward.
     unsigned getBinIndex(T x);
     void initializeFromData();
     /// The value below which q of the counted samples lie.

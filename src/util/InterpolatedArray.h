@@ -5,21 +5,22 @@
 
 namespace QEL {
 
-/// A function given by points and straight lines between them, constant outside. Never changes, so
-/// threads may share one.
+/// A function that is given by points with straight lines between them. Outside of them it is
+/// constant. Never changes, so threads may share one.
 class InterpolatedArray : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/util/InterpolatedArray", RefObject)
 
 public:
-    /// The x values ascend.
+    /// The x values must ascend.
     InterpolatedArray(const Array<float>& xVal, const Array<float>& yVal);
-    /// Spreads the points evenly over 0 to 1.
+    /// Places the points evenly between 0 and 1.
     explicit InterpolatedArray(const Array<float>& yVal);
     static Ref<InterpolatedArray> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<InterpolatedArray>(); }
 
     float getValue(float x) const;
-    /// The x of a y. Throws unless the y values strictly rise or strictly fall and reach y.
+    /// Finds the x that belongs to y. Throws unless the y values strictly rise or strictly fall,
+    /// and y lies among them.
     float getInverse(float y) const;
     bool isInvertible(float y) const;
     const Array<float>& getXVal() const { return xVal_; }

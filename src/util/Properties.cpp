@@ -7,7 +7,7 @@ namespace QEL {
 
 namespace {
 
-constexpr int kOldVersion = 100;  // Has one more number behind it.
+constexpr int kOldVersion = 100;  // In this version, a further number follows.
 
 }  // namespace
 
@@ -35,7 +35,8 @@ void Properties::setProperty(Property* p) {
 
 void Properties::remove(const String& name) {
     const int i = properties_.remove(name);
-    if (i != properties_.none) properties_.valueAt(i) = nullptr;  // It may hold megabytes.
+    // Freed now, since the value may have megabytes.
+    if (i != properties_.none) properties_.valueAt(i) = nullptr;
 }
 
 String Properties::toString(bool bare) const {

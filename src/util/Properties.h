@@ -5,8 +5,8 @@
 
 namespace QEL {
 
-/// Properties by their names, in the order in which they came; a removed name's place goes to the
-/// next new one. One thread changes a set at a time.
+/// Properties by name, in the order in which they were added. A new name takes the place of one
+/// that was removed. Only one thread may change a set at a time.
 class Properties : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/util/Properties", RefObject)
 
@@ -26,7 +26,7 @@ public:
     /// `bare` leaves out the enclosing element.
     virtual String toString(bool bare) const;
     virtual void write(ObjectOutputStream* out) const;
-    /// Sets have nothing to report; derived ones may.
+    /// Does nothing here. Derived classes may report memory of their own.
     virtual void reportMemoryLocal(MemoryReport*) const {}
 
     void setProperty(const String& name, bool value) { set<PropertyBoolean>(name, value); }
@@ -48,7 +48,8 @@ public:
     float getFloat(const String& name) const { return get<PropertyFloat>(name)->getValue(); }
     bool getBoolean(const String& name) const { return get<PropertyBoolean>(name)->getValue(); }
 
-    /// The property of a kind; throws when the name is missing or the kind is another.
+    /// A property of this kind. Throws when there is none of this name, or when it is of another
+    /// kind.
     template <class Kind>
     Ref<Kind> get(const String& name) const {
         const Ref<Property> p = getProperty(name);
@@ -56,22 +57,23 @@ public:
         return checkedCast<Kind>(p.get());
     }
 
-    /// Copies the other set's properties over this set's.
+    /// Copies all properties of another set. They replace those of the same name.
     void merge(const Properties* other);
-    /// Copies only what this set lacks.
+    /// Copies only those properties that this set doesn't have.
     void mergeLowerPrecedence(const Properties* other);
     bool equal(const Properties* other) const;
 
-    /// Adds the properties of a stream.
+    /// Reads properties from a stream and adds them.
     void read(ObjectInputStream* in);
 
 protected:
-    /// Calls f(property) for what this set holds itself. Derived sets may answer more by name.
+    /// Calls f(property) for all properties that the set itself holds. Derived sets may also find
+    /// others by name.
     template <class F>
     void forEachOwn(F f) const {
         properties_.forEach([&](int i) { f(properties_.valueAt(i)); });
     }
-    /// Stores copies of what this set holds itself.
+    /// Copies the properties that this set itself holds into another one.
     void copyOwnTo(Properties* set) const {
         forEachOwn([&](const Ref<Property>& p) { set->setProperty(p->copy().get()); });
     }

@@ -11,7 +11,8 @@ namespace QEL {
 
 class Properties;
 
-/// A named value that never changes. Names count for nothing when properties are compared.
+/// A named value that never changes. Two properties are equal when their values are; names don't
+/// count.
 class Property : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/util/Property", RefObject)
 
@@ -28,7 +29,7 @@ protected:
     const String name_;
 };
 
-/// What the kinds with a plain value share: the name and the value make up the stored form.
+/// The common part of properties with a plain value. The stored form has the name and the value.
 template <class Kind, class Value>
 class ValueProperty : public Property {
 public:
@@ -88,7 +89,7 @@ public:
     String toString() const override;
 };
 
-/// Comparing vectors of different lengths throws.
+/// Throws when it is compared with a vector of another length.
 class PropertyVectorFloat : public ValueProperty<PropertyVectorFloat, Vector<float>> {
     QEL_OBJECT("com/velmorantigrix/tessaron/util/PropertyVectorFloat", Property)
 
@@ -117,7 +118,7 @@ private:
     const Ref<Properties> value_;
 };
 
-/// Owns copies of the histograms. Never equals anything, not even itself.
+/// Holds copies of the histograms. Is equal to nothing, not even to itself.
 class PropertyHistogramSet : public Property {
     QEL_OBJECT("com/velmorantigrix/tessaron/util/PropertyHistogramSet", Property)
 
@@ -136,7 +137,8 @@ private:
     Array<Ref<HistogramFloat>> value_;
 };
 
-/// Any object, or null. Copies share it. Only a `SerializableRefObject` can be stored.
+/// Holds any object, or null. Copies share the object. It can only be stored if it is a
+/// `SerializableRefObject`.
 class PropertyRefObject : public Property {
     QEL_OBJECT("com/velmorantigrix/tessaron/util/PropertyRefObject", Property)
 

@@ -7,7 +7,7 @@ namespace QEL {
 
 namespace {
 
-/// So many places that at most three quarters are taken.
+/// How large the table must be for so many texts: at most three quarters of its places are used.
 int placesFor(std::size_t textN) { return static_cast<int>(std::bit_ceil(textN + textN / 3 + 1)); }
 
 }  // namespace
@@ -18,7 +18,8 @@ const char* TextSet::textAt(unsigned int i) const {
 
 int TextSet::placeOf(const char* text) const {
     const int last = places_.size() - 1;
-    // Similar words have neighbouring hash codes, which must not fill neighbouring places.
+    // Mixes the hash code: similar words have neighbouring codes, and would fill neighbouring
+    // places.
     const std::uint32_t spread = StringObj::hashCode(text) * 0x9E3779B1u;
     int place =
         static_cast<int>(std::uint64_t{spread} * static_cast<unsigned>(places_.size()) >> 32);
@@ -38,7 +39,8 @@ void TextSet::setPlaceN(int n) {
 
 unsigned int TextSet::getIndex(const String& text) const {
     if (text.isNull()) return nullText_;
-    // Without texts there are no places; the number 0 less 1 is none.
+    // Without texts there is no table. For a text that isn't there, the table has 0, which gives
+    // none.
     return places_.size() == 0 ? none : places_[placeOf(text.utf8())] - 1;
 }
 
@@ -69,7 +71,7 @@ unsigned int TextSet::put(const char* text) {
 String TextSet::at(unsigned int i) const { return i == nullText_ ? String() : String(textAt(i)); }
 
 void TextSet::ensureCapacity(unsigned int n) {
-    constexpr std::size_t kMeanLength = 8;  // With the 0.
+    constexpr std::size_t kMeanLength = 8;  // The mean length of a word, with its final 0.
     texts_.ensureCapacity(kMeanLength * n);
     starts_.ensureCapacity(static_cast<int>(n));
     if (placesFor(n) > places_.size()) setPlaceN(placesFor(n));

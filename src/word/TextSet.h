@@ -5,19 +5,19 @@
 
 namespace QEL {
 
-/// Different texts with the numbers 0, 1, 2, ... in the order in which they came. They stand in one
-/// block, so that a word takes its letters and a few bytes more.
+/// A set of texts, which have the numbers 0, 1, 2, ... in the order in which they came. All are in
+/// one block of memory, so that a word takes only its letters and a few bytes more.
 class TextSet {
 public:
     static constexpr unsigned int none = 0xFFFFFFFF;
 
     unsigned int getSize() const { return static_cast<unsigned int>(starts_.size()); }
-    /// The text's number; adds the text when it is absent.
+    /// The number of a text, which is added when it is new.
     unsigned int put(const String& text) { return put(text.isNull() ? nullptr : text.utf8()); }
     /// The same; null stands for the null String.
     unsigned int put(const char* text);
     unsigned int getIndex(const String& text) const;
-    /// A new String.
+    /// Makes a new String with the text.
     String at(unsigned int i) const;
     /// Makes room for n texts.
     void ensureCapacity(unsigned int n);
@@ -25,13 +25,15 @@ public:
 
 private:
     const char* textAt(unsigned int i) const;
-    /// Where the number of this text stands or would stand.
+    /// The place in `places_` where the number of this text is, or would have to be.
     int placeOf(const char* text) const;
     void setPlaceN(int n);
 
-    Array<char> texts_;             // Each ends with a 0.
-    NarrowArray starts_;            // By number.
-    NarrowArray places_;            // A hash table of numbers + 1; its size is 0 or a power of two.
+    Array<char> texts_;   // Each ends with a 0.
+    NarrowArray starts_;  // Where each text begins, by its number.
+    // A hash table. Each place has the number of a text plus 1, or 0. Its size is 0 or a power of
+    // two.
+    NarrowArray places_;
     unsigned int nullText_ = none;  // Is not in the table: the null String is not "".
 };
 

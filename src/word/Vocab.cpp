@@ -116,7 +116,7 @@ Ref<Vocab> VocabBase::readAndConstruct(ObjectInputStream* in) {
 
 void VocabBase::read(ObjectInputStream* in, signed char version) {
     const int n = in->readCount();
-    // The count only says how much is worth reserving; the words have to come.
+    // Reserves less than the file claims, since its count may be damaged.
     ensureCapacity(words_.getSize() + static_cast<unsigned>(std::min(n, 1 << 16)));
     for (int i = 0; i < n; ++i) {
         if (version == 1) {
@@ -207,7 +207,7 @@ Ref<Vocab> VocabDelta::readAndConstruct(ObjectInputStream* in) {
 
 void VocabDelta::read(ObjectInputStream* in, signed char) {
     baseSize_ = static_cast<unsigned>(in->readCount());
-    // Others make tables as long as the highest number.
+    // Throws, since others make tables that are as long as the highest number.
     if (baseSize_ > base_->size) QEL_THROW(IOException, "VocabDelta: its base has fewer words");
     readNonNull(in, local_);
     size = local_->size + baseSize_;
@@ -215,7 +215,8 @@ void VocabDelta::read(ObjectInputStream* in, signed char) {
 
 namespace {
 
-/// Like strtol, but only for what can be an index: blanks, a sign and digits up to the end.
+/// Reads a number like `strtol`, but takes only blanks, a sign and digits up to the end of the
+/// text.
 bool parseIndex(const String& word, int& value) {
     const char* p = word.utf8();
     while (std::strchr(" \t\n\v\f\r", *p) && *p) ++p;

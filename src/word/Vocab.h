@@ -9,7 +9,8 @@ namespace QEL {
 
 class VocabIterator;
 
-/// No word: what a failed look-up gives, and the label of arcs that consume or emit nothing.
+/// Stands for no word. Returned when a word isn't found; also the label of arcs that read or write
+/// nothing.
 inline constexpr unsigned int VOCABINDEXNULL = 0xFFFFFFFF;
 
 /// Words and their dense numbers. Only grows. Sharing is safe while nobody puts words in.
@@ -19,11 +20,11 @@ class Vocab : public RefObject {
 public:
     explicit Vocab(bool extendable) : extendable(extendable) {}
 
-    /// An independent vocabulary with the same words.
+    /// A copy that can change independently.
     virtual Ref<Vocab> copy() const = 0;
     /// The number of words.
     virtual unsigned int getSize() const = 0;
-    /// The word's number; adds the word when it is absent.
+    /// The number of a word, which is added when it is new.
     virtual unsigned int put(const String& word) = 0;
     /// The word's number, or `VOCABINDEXNULL`.
     virtual unsigned int getIndex(const String& word) const = 0;
@@ -32,12 +33,12 @@ public:
     virtual void ensureCapacity(unsigned int n);
     virtual void write(ObjectOutputStream* out) const = 0;
 
-    /// A cursor on word 0, or on no word when there is none.
+    /// An iterator at the first word. At the end when there is none.
     Ref<VocabIterator> begin() const;
     Ref<VocabIterator> getAt(unsigned int index) const;
     Ref<VocabIterator> find(const String& word) const;
     using Object::toString;
-    /// The word, or what is wrong with the number. Never throws for a number out of bounds.
+    /// The word with this number. For a number out of range, a text that says so.
     String toString(unsigned int index) const;
     /// The word without a variant suffix in brackets, as "word" for "word(2)".
     static String getDefaultBaseform(const String& word);
@@ -45,9 +46,9 @@ public:
     bool isExtendable() const { return extendable; }
     void setExtendable(bool value) { extendable = value; }
 
-    /// Whether words that are met while loading are added. `put` adds them in any case.
+    /// Whether loading may add new words. `put` adds them in any case.
     bool extendable;
-    unsigned int size = 0;  ///< One more than the highest number in use.
+    unsigned int size = 0;  ///< The highest number in use plus 1.
 };
 
 class VocabIterator : public RefObject {
@@ -57,7 +58,7 @@ public:
     VocabIterator(const Vocab* vocab, unsigned int index) : vocab_(vocab), index_(index) {}
 
     String toString() const override;
-    /// False, and on no word, when there is none with this number.
+    /// Goes to a word. When there is none with this number, returns false and stands on no word.
     virtual bool setIndex(unsigned int index);
     unsigned int getIndex() const { return index_; }
 
@@ -66,7 +67,7 @@ private:
     unsigned int index_;
 };
 
-/// The ordinary vocabulary: words get the numbers 0, 1, 2, ... as they come.
+/// The usual vocabulary: words have the numbers 0, 1, 2, ... in the order in which they were added.
 class VocabBase : public Vocab, public TextKeeper {
     QEL_OBJECT("com/velmorantigrix/tessaron/word/VocabBase", Vocab)
 
@@ -86,7 +87,7 @@ public:
     void write(ObjectOutputStream* out) const override;
 
     void read(ObjectInputStream* in, signed char version);
-    /// The number of a word that follows in the stream; adds it when it is absent.
+    /// Reads a word from a stream and returns its number. Adds the word when it is new.
     unsigned int readWord(ObjectInputStream* in);
 
 private:
@@ -96,7 +97,8 @@ private:
     TextSet words_;
 };
 
-/// Adds words to another vocabulary without changing it. The base must not grow meanwhile.
+/// Adds words to another vocabulary without changing that one. The other one must not grow
+/// meanwhile.
 class VocabDelta : public Vocab {
     QEL_OBJECT("com/velmorantigrix/tessaron/word/VocabDelta", Vocab)
 
@@ -122,7 +124,7 @@ private:
     Ref<VocabBase> local_;
 };
 
-/// Stores no words: each is a decimal number, and its value is its number.
+/// Stores no words: each word is a decimal number, and its number is its value.
 class VocabZeroSize : public Vocab {
     QEL_OBJECT("com/velmorantigrix/tessaron/word/VocabZeroSize", Vocab)
 

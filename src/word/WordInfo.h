@@ -15,13 +15,13 @@ class IWord : public RefObject {
 
 public:
     virtual String getInternalForm() const = 0;
-    /// The internal form, unless another was set.
+    /// How the word is written. The internal form, unless another one was set.
     virtual String getWrittenForm() const = 0;
     virtual void setWrittenForm(const String& text) = 0;
     virtual String getSpokenForm() const = 0;
     virtual void setSpokenForm(const String& text) = 0;
     virtual Array<String> getPronunciations() const = 0;
-    /// One for each pronunciation, or none at all.
+    /// The cost of each pronunciation. Empty when there are none.
     virtual Array<float> getCosts() const = 0;
     virtual String getWordClass() const = 0;
     virtual void setWordClass(String name) = 0;
@@ -53,9 +53,9 @@ public:
     void setWordCost(float cost) override { classCost_ = cost; }
     void write(ObjectOutputStream* out) const override;
 
-    /// Null unless one was set.
+    /// The written form that was set, or null.
     const String& getStoredWrittenForm() const { return written_; }
-    /// Also drops the costs.
+    /// Replaces the pronunciations. Costs are removed.
     void setPronunciations(const Array<String>& prons);
     void setCosts(const Array<float>& costs);
     Ref<WordInfo> copy() const;
@@ -82,14 +82,14 @@ public:
                                    const Array<String>& prons, const Array<float>& costs);
 };
 
-/// Derives pronunciations from a word's forms. A builder overrides one of the first two operations,
-/// which are defined through each other.
+/// Derives pronunciations from the forms of a word. A derived class must override one of the first
+/// two functions, since each calls the other.
 class PronBuilder : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/word/PronBuilder", RefObject)
 
 public:
     virtual Array<String> getPron(const IWord* word);
-    /// Whether the word has pronunciations now.
+    /// Gives the word the pronunciations that can be derived. Returns whether there are any.
     virtual bool completeWordDefinition(IWord* word);
     virtual void write(ObjectOutputStream* out) const = 0;
 };

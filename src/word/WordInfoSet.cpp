@@ -17,7 +17,7 @@ WordInfoKey::WordInfoKey(String internal, String spoken, String written, String 
 
 void WordInfoSet::addWord(const WordInfo* word) {
     if (!word) return;
-    // The word may be an entry, which goes when it is replaced.
+    // A copy, since `word` may be an entry that is about to be replaced.
     const Ref<WordInfo> source = word->copy();
     const auto put = [&](const Ref<WordInfo>& entry, const String& pron) {
         entries_.put(WordInfoKey(source->getInternalForm(), source->getSpokenForm(),

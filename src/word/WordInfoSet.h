@@ -5,8 +5,8 @@
 
 namespace QEL {
 
-/// What makes two entries of a word set the same: the spelling, and the pronunciation or else a
-/// form.
+/// Entries with equal keys are the same. The key is the spelling together with the pronunciation,
+/// or without one, with a form.
 struct WordInfoKey {
     WordInfoKey() = default;
     WordInfoKey(String internal, String spoken, String written, String pron);
@@ -27,11 +27,13 @@ class WordInfoSet : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/word/WordInfoSet", RefObject)
 
 public:
-    /// Keeps copies. Replaces entries that are there. Null adds nothing.
+    /// Adds copies: an entry for each pronunciation. Entries that exist are replaced. Null adds
+    /// nothing.
     void addWord(const WordInfo* word);
-    /// A word without pronunciations is a pattern, in which a null form fits all.
+    /// Removes entries. A word without pronunciations removes all that fit it; a null form fits
+    /// any.
     void removeWord(const WordInfo* word);
-    /// The entries themselves.
+    /// All entries. These are no copies.
     Array<Ref<WordInfo>> getAddedWords() const;
     void merge(const WordInfoSet* other);
     Ref<WordInfoSet> copy() const;

@@ -18,18 +18,19 @@ namespace {
 constexpr int kPieceSize = 256;
 constexpr char kNamespaceSeparator = ' ';
 
-/// What expat's callbacks work on. Exceptions must not pass through expat, which is C: they wait
-/// here until it has returned.
+/// The data for expat's callbacks. Exceptions must not pass through expat, since it is written in
+/// C: they wait here until it has returned.
 struct Document {
     XML_Parser parser;
     IContentHandler* handler;
     std::exception_ptr failure = nullptr;
-    String lastNamespaceURI = "";  // Seldom changes, so most elements share its text.
+    // Kept from one element to the next, since it seldom changes and they can share its text.
+    String lastNamespaceURI = "";
 
     template <class Call>
     static void forward(void* userData, Call call) {
         auto* document = static_cast<Document*>(userData);
-        // Expat may finish the element in which it was stopped.
+        // After it was stopped, expat may still finish the present element.
         if (document->failure) return;
         try {
             call(*document);
@@ -41,7 +42,7 @@ struct Document {
 };
 
 String toString(std::string_view utf8) {
-    // Only characters above U+FFFF, of four bytes, are others in the engine's texts.
+    // Only characters above U+FFFF, which take four bytes, are different in the engine's texts.
     const bool same = std::none_of(utf8.begin(), utf8.end(),
                                    [](char c) { return static_cast<unsigned char>(c) >= 0xF0; });
     return same ? String(utf8.data(), utf8.size())
@@ -99,7 +100,8 @@ void endCDATASection(void* userData) {
     Document::forward(userData, [](Document& document) { document.handler->endCDATASection(); });
 }
 
-// Newer versions of Expat warn of these functions; older ones lack those that they want instead.
+// Newer versions of Expat warn that these functions are outdated, but older versions lack their
+// successors.
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wdeprecated-declarations"
 String describeError(XML_Parser parser) {

@@ -15,7 +15,7 @@ bool isFile(const String& name) {
     return FileSystem::exist(name) && !FileSystem::isDirectory(name);
 }
 
-/// The text with what "%23" and its like stand for.
+/// Replaces "%23" and similar escapes by their characters.
 String unescaped(std::string_view text) {
     std::string plain;
     while (!text.empty()) {
@@ -34,10 +34,11 @@ String unescaped(std::string_view text) {
 
 void FileURLConnection::connect() {
     String name = url_->getFile();
-    // Names may hold what looks like an escape, and not every caller escapes that.
+    // Keeps the name as it is when only that is a file: not each caller escapes its names, and a
+    // name may contain what only looks like an escape.
     const String plain = unescaped(name.utf8());
     if (isFile(plain) || !isFile(name)) name = plain;
-    // "file:/a/b" names /a/b, but some callers mean a/b below the working directory.
+    // "file:/a/b" stands for /a/b, but some callers mean a/b in the working directory.
     if (!isFile(name) && name.startsWith("/")) name = name.substring(1);
     stream_ = FileInputStream::construct(name);
 }

@@ -12,12 +12,12 @@ class FileURLConnection : public URLConnection {
 public:
     using URLConnection::URLConnection;
 
-    /// Opens the file, also when it is open already.
+    /// Opens the file, again if it is open already.
     void connect() override;
     bool isConnected() const override { return stream_ != nullptr; }
     /// Files have no header.
     String getHeaderField(const String&) override { return {}; }
-    /// The same stream at every call.
+    /// Returns the same stream each time.
     Ref<IInputStream> getInputStream() override;
 
 private:

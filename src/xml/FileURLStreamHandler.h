@@ -8,7 +8,7 @@ class FileURLStreamHandler : public URLStreamHandler {
     QEL_OBJECT("com/velmorantigrix/tessaron/xml/FileURLStreamHandler", URLStreamHandler)
 
 public:
-    /// Only files of this machine can be opened.
+    /// Throws for a URL with another host: only files of this machine can be opened.
     Ref<URLConnection> openConnection(URL* url) override;
 };
 

@@ -18,7 +18,8 @@ namespace QEL {
 
 namespace {
 
-/// Whoever reads a grammar keeps the host waiting. But a slow line may bring a large one.
+/// How long the server may send nothing. Whoever reads a grammar keeps the host waiting, but a slow
+/// line may still bring a large one.
 constexpr int kMaxSilenceMs = 60000;
 constexpr int kMaxTimeMs = 20 * 60000;
 constexpr std::string_view kResponseStart = "HTTP/1.";
@@ -29,7 +30,7 @@ bool hasControlCharacter(const String& text) {
                        [](char c) { return static_cast<unsigned char>(c) < ' ' || c == '\x7F'; });
 }
 
-/// The head as it is sent, in one piece: every `write` may become a packet of its own.
+/// The head of the request as a single text, since each `write` may become a packet of its own.
 String toText(const MessageHeader& header) {
     StringBuffer text(256);
     const auto append = [&text](const String& part) { text->append(part.utf8()); };
@@ -44,7 +45,7 @@ String toText(const MessageHeader& header) {
     return text;
 }
 
-/// How long the server says that the body is, -1 if it doesn't.
+/// The length of the content as the server tells it. -1 if it doesn't.
 long long lengthOfBody(const MessageHeader& response) {
     for (int i = response.getCount() - 1; i >= 0; --i) {
         if (!(response.getKey(i).toLowerCase() == "content-length")) continue;
@@ -56,13 +57,14 @@ long long lengthOfBody(const MessageHeader& response) {
 
 }  // namespace
 
-/// What the server sends. Ends where it said, also when it keeps the connection, and waits for no
-/// more than is read. A body whose end is missing would pass for a whole grammar with fewer rules.
+/// The content of the server's answer. Ends at the length that the server has told, even if the
+/// connection stays open. Waits for no more than is read. Throws when the end is missing: such a
+/// text would pass for a whole grammar with fewer rules.
 class HttpURLConnection::Answer : public IInputStream {
 public:
     explicit Answer(Socket* socket) : socket_(socket) {}
 
-    /// How many bytes follow.
+    /// Sets how many bytes of the content are to come.
     void announce(long long size) {
         end_ = position_ + std::min(size, end_ - position_);
         isAnnounced_ = true;
@@ -87,7 +89,7 @@ public:
 private:
     long long received() const { return std::min(end_, static_cast<long long>(received_.size())); }
 
-    /// Waits for so many bytes. Returns how many of them there are.
+    /// Waits until there are n bytes, or the content ends. Returns how many there are.
     int receive(int n) {
         const long long wanted = std::min(end_, position_ + std::max(n, 0));
         char bytes[16384];
@@ -126,7 +128,8 @@ void HttpURLConnection::connect() {
 
 Ref<MessageHeader> HttpURLConnection::createRequest() const {
     const String& host = url_->getHost();
-    // A line end from a grammar's text would add fields of its own, or a second request.
+    // Refused, since a line end from a grammar's text could add fields to the head, or a second
+    // request.
     if (hasControlCharacter(host) || hasControlCharacter(url_->getFile())) {
         QEL_THROW(Exception, String("Malformed URL: ") + url_->toString());
     }

@@ -7,8 +7,9 @@
 
 namespace QEL {
 
-/// Fetches a resource with one HTTP/1.0 request. Serves one `getInputStream`, since the server ends
-/// the connection. Whatever the server answers is the content, error pages too.
+/// Fetches a resource with a single HTTP/1.0 request. `getInputStream` works only once, since the
+/// server ends the connection then. All that the server answers is taken for the content, error
+/// pages too.
 class HttpURLConnection : public URLConnection {
     QEL_OBJECT("com/velmorantigrix/tessaron/xml/HttpURLConnection", URLConnection)
 
@@ -19,10 +20,10 @@ public:
     bool isConnected() const override { return connected_; }
     /// Always null: the fields of the response are not kept.
     String getHeaderField(const String&) override { return {}; }
-    /// Sends the request and gives the body of the response. Reading it throws if it ends before
-    /// the length that the server told.
+    /// Sends the request and returns the content of the answer. Reading throws when the content is
+    /// shorter than the server has said.
     Ref<IInputStream> getInputStream() override;
-    /// Not offered.
+    /// Always throws.
     Ref<IOutputStream> getOutputStream();
 
     int getDefaultPort() const { return 80; }
@@ -35,7 +36,7 @@ private:
 
     bool connected_ = false;
     Ref<PushbackInputStream> input_;
-    Answer* answer_ = nullptr;  ///< Belongs to the input.
+    Answer* answer_ = nullptr;  ///< Owned by the input stream.
     Ref<IOutputStream> output_;
 };
 

@@ -12,13 +12,13 @@ class SAXException;
 /// Receives the parts of an XML document in their order.
 class IContentHandler : public RefObject {
 public:
-    /// A text may come in several pieces.
+    /// Called for texts. A text may come in several pieces.
     virtual void characters(const String& text) = 0;
     virtual void endDocument() = 0;
     virtual void endElement(const String& namespaceURI, const String& localName) = 0;
     virtual void startDocument() = 0;
-    /// The namespace is "" for an element without one. The names of attributes that have one are
-    /// the namespace, a blank and the local name.
+    /// Called when an element begins. Without a namespace, the URI is "". The name of an attribute
+    /// with a namespace consists of the namespace, a blank and the local name.
     virtual void startElement(const String& namespaceURI, const String& localName,
                               const IndexMap<int, String, String>& attributes) = 0;
     virtual void startCDATASection() = 0;
@@ -26,7 +26,7 @@ public:
     virtual void comment(const String& text) = 0;
 };
 
-/// Receives the errors of a document that is read on in spite of them.
+/// Gets the errors of a document, which is read on in spite of them.
 class IErrorHandler {
 public:
     virtual ~IErrorHandler() = default;
@@ -35,8 +35,8 @@ public:
 
 class ISAXParser : public RefObject {
 public:
-    /// Reads a whole document; a parser reads only one. An encoding that is not null overrides that
-    /// of the document. Without an error handler, which may be null, an error throws.
+    /// Reads a whole document. Works only once for each parser. An `encoding` that isn't null
+    /// overrides that of the document. Without an error handler, an error throws.
     virtual void parse(IInputStream* input, const String& encoding, IContentHandler* handler,
                        IErrorHandler* errorHandler) = 0;
 };

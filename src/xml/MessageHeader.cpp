@@ -10,14 +10,14 @@ namespace QEL {
 
 namespace {
 
-/// Every byte is one character.
+/// Turns bytes into a text. Each byte is a character.
 String textOf(std::string_view bytes) {
     StringBuffer text(static_cast<int>(bytes.size()));
     for (const char c : bytes) text->utfAppend_(static_cast<unsigned char>(c));
     return text;
 }
 
-/// A line without its end. False at the end of the stream, where the line holds what was left.
+/// Reads a line without its end. Returns false when the stream ends, with the rest of it in `line`.
 bool readLine(IInputStream* in, std::string& line) {
     line.clear();
     char c = 0;
@@ -75,7 +75,7 @@ void MessageHeader::parseHeader(IInputStream* in) {
     while (more) {
         more = readLine(in, line);
         if (line.empty()) return;
-        // A blank ends the name too, but only the colon is dropped.
+        // The name may also end at a blank, but only a colon is left out.
         const std::string_view all = line;
         const std::size_t end = std::min(all.find_first_of(": \t"), all.size());
         const std::size_t value = end < all.size() && all[end] == ':' ? end + 1 : end;

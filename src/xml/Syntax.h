@@ -2,11 +2,10 @@
 
 namespace QEL {
 
-/// The character classes of XML 1.0, for single 16-bit units. Surrogates belong to none but
-/// `isChar`.
+/// Classes of characters in XML 1.0, for single 16-bit units. Surrogates belong only to `isChar`.
 class Syntax {
 public:
-    /// Every unit, also those that XML forbids.
+    /// True for all units, even those that XML forbids.
     static bool isChar(unsigned short) { return true; }
     static bool isWhiteSpace(unsigned short c) {
         return c == ' ' || c == '\t' || c == '\r' || c == '\n';

@@ -59,7 +59,7 @@ void URL::init(URL* context, const String& spec, URLStreamHandler* handler) {
         }
         if (context && (protocol.isNull() || protocol == context->protocol_)) {
             if (!chosen) chosen = context->handler_;
-            // "file:x" beside a base with an absolute path means the same as "x".
+            // When the base has an absolute path, "file:x" means the same as "x".
             if (context->path_.startsWith("/")) protocol = String();
             if (protocol.isNull()) {
                 protocol = context->protocol_;

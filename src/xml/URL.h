@@ -9,21 +9,21 @@ namespace QEL {
 class URLConnection;
 class URLStreamHandler;
 
-/// Names a resource of the protocol "file" or "http". Texts that a URL lacks are null.
+/// The address of a resource that is reached by "file" or "http". Parts that a URL lacks are null.
 class URL : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/xml/URL", RefObject)
 
 public:
     explicit URL(const String& spec) : URL(nullptr, spec, nullptr) {}
-    /// Resolves the text against another URL, which may be null. Without a handler, that of the
-    /// protocol is taken.
+    /// Reads a text, which may be relative to `context`. `context` may be null. Without a handler,
+    /// uses that of the protocol.
     URL(URL* context, const String& spec, URLStreamHandler* handler);
     URL(const String& protocol, const String& host, int port, const String& file,
         URLStreamHandler* handler);
     URL(const String& protocol, const String& host, const String& file)
         : URL(protocol, host, -1, file, nullptr) {}
     URL(const URL& other);
-    /// Takes everything but the handler.
+    /// Copies all but the handler.
     URL& operator=(const URL& other);
     ~URL() override;
 
@@ -42,18 +42,18 @@ public:
     const String& getPath() const { return path_; }
     const String& getQuery() const { return query_; }
     const String& getFragment() const { return fragment_; }
-    /// Host and port; only known for a URL that was built from parts.
+    /// The host and the port. Only known when the URL was made from its parts.
     const String& getAuthority() const { return authority_; }
 
     bool isValidProtocol(const String&) const { return true; }
     bool operator==(const URL& other) const;
     String toString() const override;
 
-    /// Opens nothing yet.
+    /// Makes a connection, but doesn't open it yet.
     Ref<URLConnection> openConnection();
     Ref<IInputStream> openStream();
 
-    /// The handler that all URLs of a protocol share, or null.
+    /// The handler of a protocol, which all its URLs share. Null when there is none.
     static Ref<URLStreamHandler> getURLStreamHandler(const String& protocol);
 
 private:

@@ -7,7 +7,7 @@
 
 namespace QEL {
 
-/// A way to the resource of a URL, for reading only.
+/// Reads the resource of a URL.
 class URLConnection : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/xml/URLConnection", RefObject)
 
@@ -16,9 +16,9 @@ public:
 
     virtual void connect() = 0;
     virtual bool isConnected() const = 0;
-    /// Not offered: always throws, and so do the three dates below.
+    /// Not available: always throws, as do the three functions for dates below.
     virtual long long getHeaderFieldDate(const String& name, long long defaultValue);
-    /// The default when the field is missing or no integer.
+    /// The field as a number. The default when it is missing or isn't an integer.
     virtual int getHeaderFieldInt(String name, int defaultValue);
     virtual int getContentLength();
     /// Null when there is no such field.
@@ -28,7 +28,7 @@ public:
     virtual long long getExpiration();
     virtual long long getDate();
     virtual long long getLastModified();
-    /// Connects first when that is still to do.
+    /// Connects if that wasn't done yet.
     virtual Ref<IInputStream> getInputStream();
 
 protected:

@@ -11,9 +11,10 @@ namespace QEL {
 
 namespace {
 
-/// Takes out "." segments, then ".." segments with the segment before them. A last segment without
-/// a '/' after it stays whatever it is, and so does a ".." of a file that leaves the working
-/// directory: "menus/main.gram" may refer to "../../common/rooms.gram". Servers have none.
+/// Removes "." segments, and ".." segments together with the segment before them. Keeps a last
+/// segment without a '/' behind it, whatever it is. For files, also keeps a ".." that leaves the
+/// working directory: "menus/main.gram" may refer to "../../common/rooms.gram". Servers have no
+/// such directories.
 std::string withoutDotSegments(std::string_view path, bool isFile) {
     const bool isRelative = isFile && !path.starts_with('/');
     std::string plain;
@@ -43,8 +44,8 @@ std::string withoutDotSegments(std::string_view path, bool isFile) {
     return clean;
 }
 
-/// A reference in the place of what follows the last separator of the base. A base without any is
-/// the plain name of a neighbour.
+/// Puts a reference in the place of all that follows the last separator of the base. A base without
+/// one is the name of a file beside it.
 String merge(const String& base, const String& reference) {
     const int separator = std::max(base.lastIndexOf('/'), base.lastIndexOf('\\'));
     return separator < 0 ? reference : base.substring(0, separator) + "/" + reference;

@@ -8,15 +8,15 @@ namespace QEL {
 class URL;
 class URLConnection;
 
-/// Knows one protocol. All URLs of the protocol share it.
+/// Handles URLs of one protocol, which all share it.
 class URLStreamHandler : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/xml/URLStreamHandler", RefObject)
 
 public:
     virtual Ref<URLConnection> openConnection(URL* url) = 0;
 
-    /// Parses the characters from `start` to `limit`, which follow the protocol and end before the
-    /// fragment. What the URL holds already is the base of a relative text.
+    /// Reads the part of a text from `start` to `limit`: what follows the protocol, up to the
+    /// fragment. Relative texts refer to what the URL contains already.
     void parseURL(URL* url, const String& spec, int start, int limit);
 };
 
