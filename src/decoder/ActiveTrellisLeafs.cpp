@@ -24,7 +24,7 @@ ActiveTrellisLeafs::Leaf& ActiveTrellisLeafs::add(int leaf, int mpx, int fastMat
 }
 
 void ActiveTrellisLeafs::listPlaces() {
-    // More than needed now, since others will come.
+    // The table is larger than needed now, since other leaves will come.
     int bits = 6;
     while (1 << bits < 3 * size_) ++bits;
     places_.resize(0);

@@ -11,12 +11,14 @@ namespace QEL {
 
 /// A search through the last sound of a word, for one state of the machine.
 struct TrellisLeafItem {
-    unsigned long long state = FSMSTATENULL;        ///< Before the word.
-    unsigned long long targetState = FSMSTATENULL;  ///< Behind it; none when several arcs have it.
-    ModelScore cost{0};                             ///< The word's, which tokens lack.
+    unsigned long long state = FSMSTATENULL;  ///< The machine's state before the word.
+    /// The state behind the word; none when several arcs have the word.
+    unsigned long long targetState = FSMSTATENULL;
+    /// What the word costs. The tokens' scores are still without it.
+    ModelScore cost{0};
     ModelScore score = WORSTSCORE;
     ModelScore wordEndScore = WORSTSCORE;
-    bool areAllReached = false;  ///< Whether the open paths are everywhere in the sound.
+    bool areAllReached = false;  ///< Whether all open paths have reached all their states.
     WordEndPaths::OpenStates open = WordEndPaths::kAllOpen;
 };
 
@@ -29,10 +31,11 @@ public:
         int mpx;
         int fastMatchIndex;
         ModelScore bestScore = WORSTSCORE;
-        std::uint64_t followers = 0;  ///< By slot of the fast match.
+        /// The sounds that may follow, as bits by slot of the fast match.
+        std::uint64_t followers = 0;
         const WordEndPaths* paths = nullptr;
         Array<TrellisLeafItem> items{};
-        Array<TrellisToken> tokens{};  ///< Those of the paths for each item.
+        Array<TrellisToken> tokens{};  ///< For each item the tokens of its paths.
 
         TrellisToken* tokensOf(int item) { return tokens.data() + item * paths->getTokenN(); }
         const TrellisToken* tokensOf(int item) const {
@@ -49,16 +52,16 @@ public:
     Leaf& operator[](int i) { return leafs_[slots_[i]]; }
     const Leaf& operator[](int i) const { return leafs_[slots_[i]]; }
 
-    /// Null for a leaf that isn't active.
+    /// Returns null for a leaf that isn't active.
     Leaf* find(int leaf) {
         if (places_.empty()) return nullptr;
         const int slot = places_[placeFor(leaf)].slot;
         return slot == kNone ? nullptr : &leafs_[slot];
     }
     const Leaf* find(int leaf) const { return const_cast<ActiveTrellisLeafs*>(this)->find(leaf); }
-    /// Adds a leaf without searches behind the others, which may move.
+    /// Adds a leaf without searches. References to other leaves may become invalid.
     Leaf& add(int leaf, int mpx, int fastMatchIndex, const WordEndPaths* paths);
-    /// Keeps those for which `isKept` holds, in their order.
+    /// Keeps the leaves for which `isKept` holds, in their order.
     template <class F>
     void keepIf(F isKept) {
         int kept = 0;
@@ -79,7 +82,7 @@ private:
         int slot = kNone;
     };
 
-    /// Where the leaf is listed, or would be.
+    /// The place in the hash table where the leaf is listed, or would be.
     std::uint32_t placeFor(int leaf) const {
         const auto last = static_cast<std::uint32_t>(places_.size()) - 1;
         std::uint32_t p = static_cast<std::uint32_t>(leaf) * 0x9E3779B1u >> shift_;
@@ -89,7 +92,8 @@ private:
     void listPlaces();
 
     Array<Leaf> leafs_;
-    Array<int> slots_;  // Of the active ones, then of others, which keep their room.
+    // First the slots of the active leaves, then free ones, which keep their memory.
+    Array<int> slots_;
     int size_ = 0;
     Array<Place> places_;  // A hash table, of which at least half is free.
     int shift_ = 0;

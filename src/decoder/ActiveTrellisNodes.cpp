@@ -12,7 +12,7 @@ void ActiveTrellisNodes::moveToEnd(Item& item) {
 ActiveTrellisNodes::Heir::Heir(ActiveTrellisNodes& nodes, const ActiveTrellisNodes& from)
     : nodes_(nodes) {
     nodes.clear();
-    // Others will enter, too.
+    // Makes room for more nodes than the last frame had, since paths will enter others.
     nodes.expect(from.size() + from.size() / 2);
     item_ = nodes.items_.extend_(from.size());
     token_ = nodes.tokens_.extend_(from.tokens_.size());

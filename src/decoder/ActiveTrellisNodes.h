@@ -15,10 +15,11 @@ public:
         TrellisHmm hmm;
         int node;
         ModelScore bestScore = WORSTSCORE;
-        int first = 0;     ///< Of all tokens the first of its rows.
-        int size = 0;      ///< The tokens of its rows.
-        int passage = 0;   ///< For the owner.
-        int expected = 0;  ///< Of its tokens the first of the row that the next path may need.
+        int first = 0;    ///< The index of the node's first token among all tokens.
+        int size = 0;     ///< How many tokens the node's rows have together.
+        int passage = 0;  ///< The passage to the next sounds (see `SoundsAhead`). Not used here.
+        /// The index of the first token of the row that the next path will probably need.
+        int expected = 0;
     };
 
     int size() const { return items_.size(); }
@@ -30,14 +31,14 @@ public:
     const Item* begin() const { return items_.begin(); }
     const Item* end() const { return items_.end(); }
 
-    /// Null for a node that isn't active.
+    /// Returns null for a node that isn't active.
     Item* find(int node) {
         if (places_.empty()) return nullptr;
         const int item = places_[placeFor(node)];
         return item == kNone ? nullptr : &items_[item];
     }
     const Item* find(int node) const { return const_cast<ActiveTrellisNodes*>(this)->find(node); }
-    /// Adds a node without rows. Its score is one that any path improves.
+    /// Adds a node without rows. Its score is the worst, so any path improves it.
     Item& add(int node, const TrellisHmm& hmm, int passage = 0) {
         expect(items_.size() + 1);
         places_[placeFor(node)] = items_.pushBack(
@@ -47,7 +48,7 @@ public:
 
     TrellisToken* rowsOf(const Item& item) { return tokens_.data() + item.first; }
     const TrellisToken* rowsOf(const Item& item) const { return tokens_.data() + item.first; }
-    /// Adds a row, whose tokens the caller sets. The item's other rows may move.
+    /// Adds a row of tokens to a node; the caller sets them. The node's other rows may move.
     TrellisToken* addRow(Item& item) {
         if (item.first + item.size != tokens_.size()) moveToEnd(item);
         item.size += item.hmm.getTokenN();
@@ -64,13 +65,13 @@ public:
             copyRow(row, tokenN);
             keepRow(tokenN);
         }
-        /// Copies a row. The next copy takes its place, unless `keepRow` follows.
+        /// Copies a row. The next copy overwrites it, unless `keepRow` is called before.
         TrellisToken* copyRow(const TrellisToken* row, int tokenN) {
             copyTokens(row, tokenN, token_);
             return token_;
         }
         void keepRow(int tokenN) { token_ += tokenN; }
-        /// Gives the new rows to the node. False when there are none.
+        /// Gives the rows that were kept to the node. Returns false when there are none.
         bool addNode(const Item& from, ModelScore bestScore) {
             const auto end = static_cast<int>(token_ - nodes_.tokens_.data());
             if (end == first_) return false;
@@ -89,7 +90,7 @@ public:
         ActiveTrellisNodes& nodes_;
         Item* item_;
         TrellisToken* token_;
-        int first_ = 0;  // Token of the next node.
+        int first_ = 0;  // The index of the next node's first token.
     };
 
     void clear() {
@@ -101,7 +102,7 @@ public:
 private:
     static constexpr int kNone = -1;
 
-    /// Where the node's item is listed, or would be.
+    /// The place in the hash table where the node is listed, or would be.
     std::uint32_t placeFor(int node) const {
         const auto last = static_cast<std::uint32_t>(places_.size()) - 1;
         std::uint32_t place = static_cast<std::uint32_t>(node) * 0x9E3779B1u >> shift_;
@@ -110,7 +111,7 @@ private:
         }
         return place;
     }
-    /// Makes room for so many items.
+    /// Makes room for this many nodes.
     void expect(int itemN) {
         if (2 * itemN > places_.size()) grow(itemN);
     }
@@ -119,8 +120,8 @@ private:
 
     Array<Item> items_;
     Array<TrellisToken> tokens_;
-    // A hash table of the items, of which at least half is free. By node it would be as large as
-    // the tree, and far away in memory.
+    // A hash table of the items, of which at least half is free. A table with a place for every
+    // node of the tree would be large, and its parts far apart in memory.
     Array<int> places_;
     int shift_ = 0;
 };

@@ -12,19 +12,19 @@ namespace QEL {
 /// tree some searches, each with a row of tokens.
 class ActiveTrellisRoots {
 public:
-    /// A search through a root: for one state of the machine and one HMM.
+    /// A search through a root: there is one for each state of the machine and each HMM.
     struct Item {
         unsigned long long state;
         TrellisHmm hmm;
-        int hmmPlace;  ///< Among those of the tree.
+        int hmmPlace;  ///< The place of the HMM among those of the tree.
         int root;
-        ModelScore lmCost;  ///< The look-ahead in the tokens' scores.
+        ModelScore lmCost;  ///< The cost of the look-ahead, which the tokens' scores contain.
         ModelScore score;
-        int first = 0;         ///< Of all tokens the first of its row.
-        int next = INDEXNULL;  ///< The item of the same root behind it, or none.
+        int first = 0;         ///< The index of the row's first token among all tokens.
+        int next = INDEXNULL;  ///< The next search through the same root, or none.
     };
 
-    /// The active ones.
+    /// The active roots.
     const Array<int>& getRoots() const { return roots_; }
     int getRootN() const { return roots_.size(); }
     Array<Item>& getItems() { return items_; }
@@ -35,18 +35,19 @@ public:
         int first = INDEXNULL;
         int last = INDEXNULL;
         int size = 0;
-        ModelScore bestScore = WORSTSCORE;  ///< With which they were added or lowered.
+        /// The best score with which a search was added or lowered.
+        ModelScore bestScore = WORSTSCORE;
     };
     Group& groupOf(int root) {
         if (root >= groups_.size()) groups_.resize(root + 1);
         return groups_[root];
     }
-    /// Null for a root that isn't active.
+    /// The first search through a root. Null for a root that isn't active.
     Item* firstOf(int root) { return root < groups_.size() ? at(groups_[root].first) : nullptr; }
     const Item* firstOf(int root) const {
         return const_cast<ActiveTrellisRoots*>(this)->firstOf(root);
     }
-    /// The next one of the same root, or null.
+    /// The next search through the same root, or null.
     Item* after(const Item& item) { return at(item.next); }
     const Item* after(const Item& item) const {
         return const_cast<ActiveTrellisRoots*>(this)->after(item);
@@ -54,22 +55,23 @@ public:
     TrellisToken* rowOf(const Item& item) { return tokens_.data() + item.first; }
     const TrellisToken* rowOf(const Item& item) const { return tokens_.data() + item.first; }
 
-    /// Prepares the first frame for this many roots. The other frame is empty, too.
+    /// Prepares this frame and the other one for so many roots. Both must be empty.
     void expectRoots(int rootN, ActiveTrellisRoots& other) {
         if (marks_.empty()) takeMarks(other);
         marks_.resize_(rootN, 0);
         latest_.resize(rootN * kMarkN);
     }
-    /// Whether there may be a search for these. Tells quickly that there is none.
+    /// Whether there may be a search with this root, state and HMM. False is certain, and found
+    /// quickly.
     bool mayHave(int root, unsigned long long state, int hmmPlace) const {
         return (marks_[root] >> markOf(state, hmmPlace) & 1) != 0;
     }
-    /// The search for these, or null. Only when there may be one.
+    /// The search with this root, state and HMM, or null. Only call it when `mayHave` is true.
     Item* find(int root, unsigned long long state, int hmmPlace) {
         const auto isIt = [&](const Item& item) {
             return item.hmmPlace == hmmPlace && item.state == state && item.root == root;
         };
-        // Mostly the latest one with this mark.
+        // The latest search with this mark is mostly the right one.
         Item* item = &items_[latest_[root * kMarkN + markOf(state, hmmPlace)]];
         if (isIt(*item)) return item;
         item = firstOf(root);
@@ -77,7 +79,7 @@ public:
         return item;
     }
 
-    /// Adds a search behind the others of its root. The caller sets its tokens.
+    /// Adds a search to its root. The caller sets its tokens.
     Item& add(const Item& item) {
         const int i = items_.pushBack(item);
         Item& added = items_.back();
@@ -97,13 +99,13 @@ public:
         mark(added, i);
         return added;
     }
-    /// Lowers the score of a search, if it is higher.
+    /// Lowers the score of a search, unless it is lower already.
     void lower(Item& item, ModelScore score) {
         item.score = min(item.score, score);
         Group& group = groups_[item.root];
         group.bestScore = min(group.bestScore, score);
     }
-    /// Puts a search in the place of another one of its root. The caller sets its tokens.
+    /// Replaces a search by another one of the same root. The caller sets its tokens.
     void replace(Item& old, const Item& item) {
         const int first = old.first;
         const int next = old.next;
@@ -115,13 +117,13 @@ public:
         group.bestScore = min(group.bestScore, item.score);
     }
 
-    /// Takes searches over from another frame, root by root, into an empty one. The other frame can
-    /// then no longer find its own.
+    /// Takes searches over from another frame, root by root, into an empty one. After that `find`
+    /// no longer works for the other frame.
     class Heir {
     public:
         Heir(ActiveTrellisRoots& roots, ActiveTrellisRoots& from) : roots_(roots) {
             roots.clear();
-            // A frame that is pruned again has given them away already.
+            // When a frame is pruned again, it has given its marks away already.
             if (!from.marks_.empty()) roots.takeMarks(from);
             for (int root : from.roots_) roots.marks_[root] = 0;
             if (roots.groups_.size() < from.groups_.size()) {
@@ -149,7 +151,7 @@ public:
             ++item_;
             token_ += tokenN;
         }
-        /// To be called behind the searches of a root.
+        /// Call it after the last search of each root.
         void endRoot(int root) {
             const auto end = static_cast<int>(item_ - roots_.items_.data());
             if (end == first_) return;
@@ -166,7 +168,7 @@ public:
         int* root_;
         Item* item_;
         TrellisToken* token_;
-        int first_ = 0;  // Item of the root.
+        int first_ = 0;  // The index of the root's first search.
         Group group_;
     };
 
@@ -184,7 +186,7 @@ private:
     static constexpr int kMarkN = 64;
 
     Item* at(int item) { return item == INDEXNULL ? nullptr : items_.data() + item; }
-    /// The bit of a search among all through a root. Others may have the same.
+    /// The bit that marks a search among all through its root. Several searches may share a bit.
     static int markOf(unsigned long long state, int hmmPlace) {
         return static_cast<int>(hashOfState(state, static_cast<std::uint32_t>(hmmPlace)) >> 26);
     }
@@ -193,18 +195,19 @@ private:
         marks_[item.root] |= std::uint64_t{1} << mark;
         latest_[item.root * kMarkN + mark] = static_cast<std::uint16_t>(i);
     }
-    /// Takes over the room for the marks, which only the latest frame needs.
+    /// Takes over the memory for the marks, which only the latest frame needs.
     void takeMarks(ActiveTrellisRoots& from) {
         marks_.swap(from.marks_);
         latest_.swap(from.latest_);
     }
 
     Array<int> roots_;
-    Array<Group> groups_;  // By root.
+    Array<Group> groups_;  // By number of the root.
     Array<Item> items_;
     Array<TrellisToken> tokens_;
-    Array<std::uint64_t> marks_;   // By root those of all searches through it.
-    Array<std::uint16_t> latest_;  // By root and mark the latest search's last 16 bits.
+    Array<std::uint64_t> marks_;  // For each root the marks of all its searches.
+    // For each root and mark the last 16 bits of the latest search's index.
+    Array<std::uint16_t> latest_;
 };
 
 }  // namespace QEL

@@ -92,7 +92,8 @@ int Decoder::nextFrame() {
     if (activeN <= 0) search_.reset();
     const ModelScore excess = isAlive() ? ScoreBase::excessOf(search_.bestScore) : ModelScore(0);
     if (excess != ModelScore(0)) {
-        // The words of this frame are recorded already.
+        // This frame's words are recorded with the old scores, so the lower ones begin with the
+        // next frame.
         scoreBase_.lower(frameIndex_ + 1, excess);
         search_.lowerScores(excess);
     }
@@ -107,7 +108,7 @@ void Decoder::cleanUpRegularly() {
 void Decoder::finalizeCleanUp() {
     DecoderNodesContainer container(static_cast<unsigned>(lattice_.nodes.size()), false);
     search_.listActiveDecoderNodes(container);
-    // What the result would end with now, even when nothing follows any more.
+    // Also keep the word ends that a result would have if the speech ended now.
     for (ModelScore weight : {ModelScore(0), ModelScore(1)}) {
         const int frame = findBestFinalArc(weight, -1).frame;
         if (frame < 0) continue;
@@ -132,7 +133,8 @@ int Decoder::expand(int topN) {
     transitionQueue_.clear();
     search_.expand(transitionQueue_, lattice_, fsm_.get());
     const int classN = trellisTree_->multiplexer->rightProjector->getClassN();
-    // With most sets of sounds each root is behind one class, and a word end comes to it once.
+    // With most sets of sounds, each root belongs to one class of first sounds, so a word end
+    // reaches it only once.
     int rootN = 0;
     for (const Array<int>& roots : trellisTree_->rootsOfClass) rootN += roots.size();
     haveRootsOneClass_ = rootN == trellisTree_->getRootN();
@@ -140,19 +142,20 @@ int Decoder::expand(int topN) {
     followedStates_.resize(0);
     followed_.resize(0);
     const bool isLimited = topN != 0 && topN != 0xFFFFFF;
-    // Elsewhere a dear end may take the place of a path in the next word that is worse still.
+    // In free text, a word end is left out when another one into the same class of sounds costs
+    // much less. In grammars it may still replace a worse path in the next word.
     const bool isFreeText = trellisTree_->leafBeamWidth < WORSTSCORE;
     if (trellisTree_->isLarge()) prefetchWordEnds();
     int takenN = 0;
     for (; !transitionQueue_.empty() && (!isLimited || takenN < topN); ++takenN) {
         const TrellisTransitionKey key = transitionQueue_.top();
         const DecoderNode node = lattice_.nodes[key.node];
-        // Valid until punctuation adds arcs.
+        // This reference is valid until punctuation adds arcs.
         const DecoderArc& arc = lattice_.arcs[key.arc];
         const Array<unsigned short>& slots = trellisTree_->multiplexer->at(arc.mpx).getClassSlots();
         ArrayRange<unsigned short> known;
         if (trellisTree_->firstInstCache) {
-            // A copy: words that begin ask what follows them.
+            // This is a copy, since the words that begin below call `lookAhead` too.
             nextClasses_ = trellisTree_->firstInstCache->lookAhead(node.state).classes;
             known = nextClasses_;
         }
@@ -214,7 +217,7 @@ Decoder::Followed* Decoder::followedFrom(unsigned long long state, int classN,
     if (i == followedStates_.size()) {
         if (i >= kLimit) return nullptr;
         followedStates_.pushBack(state);
-        // With one for the unknown neighbour.
+        // One place more, for the unknown neighbour.
         Followed* const added = followed_.extend_(classN + 1);
         constexpr Followed kNone{ModelScore::fromRaw(INT_MAX), 0};
         if (classes) {
@@ -257,7 +260,7 @@ void Decoder::followWithPunctuation(unsigned int n, unsigned int a) {
     if (trellisTree_->isFiller(entry)) return;
     const int mpx = lattice_.arcs[a].mpx;
     const ModelScore cost = lattice_.arcs[a].cost;
-    // A copy: new arcs move the old ones.
+    // This is a copy, since new arcs move the old ones.
     const Array<TrellisToken> tokens(lattice_.arcs[a].tokens);
     const Array<unsigned short>& slots = trellisTree_->multiplexer->at(mpx).getClassSlots();
     const int classN = trellisTree_->multiplexer->rightProjector->getClassN();
@@ -271,7 +274,7 @@ void Decoder::followWithPunctuation(unsigned int n, unsigned int a) {
         const unsigned int put = lattice_.offerArc(behind, entry, mpx, total, tokens.data(),
                                                    static_cast<unsigned>(tokens.size()), 1);
         if (put == DecoderNode::kNone) continue;
-        // The state is another one.
+        // The costs were those of another state.
         rootEntryCost_.clear();
         for (int c = 0; c < classN; ++c) {
             const ModelScore score = tokens[slots[c]].score;

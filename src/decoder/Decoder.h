@@ -8,9 +8,9 @@
 
 namespace QEL {
 
-/// The search behind grammars and dictation: through one tree of all words, with the costs of a
-/// machine, which is the grammar set or the language model. Serves one utterance; the tree serves
-/// many.
+/// The search for rule grammars and dictation. It walks through one tree of all words; what word
+/// sequences cost comes from a finite-state machine, which is the grammar set or the language
+/// model. A decoder serves one utterance, the tree serves many.
 class Decoder : public DecoderBase {
     QEL_OBJECT("com/velmorantigrix/tessaron/decoder/Decoder", DecoderBase)
 
@@ -18,20 +18,20 @@ public:
     Decoder(TrellisTree* tree, Fsm* fsm, Fsm* lookaheadFsm);
     ~Decoder() override { search_.giveBack(std::move(lattice_)); }
 
-    /// Another state to start in. Only before the first frame.
+    /// Adds a state of the machine to start in. Only before the first frame.
     void addInitialState(unsigned long long state);
-    /// The words that may be inserted by themselves behind others.
+    /// Sets the punctuation words that may be inserted behind other words without being spoken.
     void setAutoPunctTokens(const Array<String>& tokens);
-    /// Scores a frame and searches through it, without `nextFrame`.
+    /// Scores a frame and searches through it. Call `nextFrame` afterwards.
     void process(int frame, FeatureFrame* features, ScoreCache* scoreCache);
 
-    // The steps of a frame.
+    // The steps of a frame, in this order.
     ModelScore evaluate(const ScoreCache* cache) { return search_.evaluate(cache, topN); }
     void prune() { search_.prune(); }
     void propagate() { search_.propagate(fsm_.get(), lookaheadFsm_.get(), lattice_.nodes); }
-    /// Follows the best ends of words into the next words. Returns their number.
+    /// Begins new words behind the best word ends. Returns how many word ends were followed.
     int expand(int topN);
-    /// Returns the number of elements that are active in the next frame.
+    /// Returns how many elements of the tree are active in the next frame.
     int nextFrame();
 
     Ref<Fsm> getFsm() const override { return fsm_; }
@@ -54,10 +54,10 @@ public:
     Ref<Hypo> hypo(ModelScore weight, int frameN) const override;
     HypoSummary summarizeHypo(ModelScore weight) const override;
     Ref<LabelMap> getLabel(ScoreCache* cache, ModelScore weight, int frameN) const override;
-    /// Nodes tell the states in modes 0 and 1, and the sounds before them in modes 0 and 3. What
-    /// they don't tell apart is one node.
+    /// In modes 0 and 1, nodes differ by the machine's state; in modes 0 and 3, by the sound before
+    /// them. Nodes that don't differ are joined.
     Ref<Lattice> lattice(ModelScore weight, ModelScore beam, int mode, int frameN) const override;
-    /// A lattice of the best words only.
+    /// A lattice with the best hypothesis only.
     Ref<Lattice> top1Lattice(ModelScore weight) const;
     bool isWithinSentence() const override;
     int getActiveNodeN() const override { return search_.getActiveN(); }
@@ -67,15 +67,15 @@ public:
     const Ref<TrellisTree>& getTrellisTree() const { return trellisTree_; }
     const Ref<Fsm>& getLookaheadFsm() const { return lookaheadFsm_; }
 
-    int topN = 20;     ///< Word ends that are followed in each frame; 0 for all.
-    int cleanUpN = 0;  ///< Frames from one clean-up to the next; 0 for none.
+    int topN = 20;     ///< How many word ends are followed in each frame; 0 for all.
+    int cleanUpN = 0;  ///< The number of frames between two clean-ups; 0 for none.
     ModelScore autoPunctCost{0};
-    /// Only cheaper punctuation is tried, when this is above 0.
+    /// Above 0, only punctuation that costs less than this is tried.
     ModelScore autoPunctBeamWidth{2};
-    bool emitAutoPunct = true;  ///< Whether results show it.
+    bool emitAutoPunct = true;  ///< Whether results show the inserted punctuation.
 
 private:
-    /// The lowest cost with which each element was entered behind the present word end.
+    /// For each element the lowest cost with which it was entered behind the present word end.
     struct EntryCosts {
         struct Entry {
             ModelScore cost;
@@ -84,7 +84,7 @@ private:
 
         void resize(int n) { entries.resize_(n, {WORSTSCORE, 0}); }
         void clear() { ++stamp; }
-        /// Whether the cost is new and the lowest.
+        /// Returns whether the cost is the lowest so far for element i, and keeps it.
         bool improve(int i, ModelScore cost) {
             Entry& entry = entries[i];
             if (entry.stamp == stamp && entry.cost <= cost) return false;
@@ -95,7 +95,8 @@ private:
         Array<Entry> entries;
         std::uint32_t stamp = 0;
     };
-    /// The cheapest way into a class of first sounds. Dearer ones from the same sound lead nowhere.
+    /// The cheapest path into a class of first sounds. More expensive ones from the same sound are
+    /// useless.
     struct Followed {
         ModelScore cost;
         unsigned short leftContext;
@@ -112,13 +113,13 @@ private:
         bool exists() const { return arc != DecoderNode::kNone; }
     };
 
-    /// The words before the end of the last path that somebody asked for, the first one first. The
-    /// next one mostly has another end only, and an utterance can last for hours.
+    /// The words of the last path that somebody asked for, the first word first. The next path
+    /// mostly differs only at its end, and an utterance can last for hours, so the words are kept.
     struct Trace {
         struct Word {
             Backtrace end;
-            int itemN;       ///< Items of the hypothesis up to here.
-            long long cost;  ///< What the machine has added up to here.
+            int itemN;       ///< How many items the hypothesis has up to this word.
+            long long cost;  ///< What the machine has added to the scores up to this word.
             HypoSummary summary;
         };
 
@@ -126,7 +127,7 @@ private:
         Ref<Hypo> hypo;
     };
 
-    /// What a word and the punctuation behind it cost, and the state between them.
+    /// What a word and the punctuation behind it cost, and the machine's state between the two.
     struct WordCost {
         ModelScore word;
         ModelScore punctuation;
@@ -134,16 +135,18 @@ private:
     };
     class LatticeMaker;
 
-    /// The first arc with the entry's word; without one there is no target.
+    /// The first arc from the state with the entry's word. Its target is missing when there is
+    /// none.
     WordArc arcOf(unsigned long long state, int entry) const;
 
     void search(const ScoreCache* cache);
     void cleanUpRegularly();
-    /// What was followed from a state in this frame, by class of first sounds. Null for a late one
-    /// of many states. Where classes are listed, only these are valid.
+    /// What was followed from a state in this frame, by class of first sounds. Null once too many
+    /// states were followed in the frame. If `classes` is given, only the places of these classes
+    /// are valid.
     Followed* followedFrom(unsigned long long state, int classN,
                            const ArrayRange<unsigned short>* classes);
-    /// Lets the processor fetch what the word ends of the frame need.
+    /// Tells the processor to fetch the memory that the word ends of the frame need.
     void prefetchWordEnds() const;
     void followTransition(unsigned long long state, ModelScore cost, int firstClass,
                           int leftContext, unsigned int node);
@@ -154,38 +157,38 @@ private:
     int firstClassOf(int entry) const {
         return trellisTree_->multiplexer->rightProjector->entryOf(dict_->getFirstInst(entry));
     }
-    /// The best word before one that begins with the entry's first sound.
+    /// The best word that ends in the node, before a word that begins with a sound of `firstClass`.
     Backtrace predecessor(unsigned int node, int firstClass) const;
     ModelScore weightedFinalCost(ModelScore weight, unsigned long long state) const;
     Backtrace backtrace(unsigned int node, ModelScore weight, BacktraceType type,
                         int rightClass) const;
     Backtrace findBestArc(int frame, ModelScore weight, BacktraceType type) const;
     Backtrace findBestFinalArc(ModelScore weight, int frameN) const;
-    /// The best words up to this one, the last one first.
+    /// The best words up to this one, the last word first.
     Array<Backtrace> wordsUpTo(const Backtrace& end) const;
     int entryOf(const Backtrace& word) const { return lattice_.arcs[word.arc].entry; }
     const DecoderNode& startOf(const Backtrace& word) const {
         return lattice_.nodes[word.token.index()];
     }
-    /// The entry of the punctuation behind a node's words, or none.
+    /// The dictionary's entry of the punctuation behind a node's words, or none.
     int punctuationOf(const DecoderNode& node) const {
         return node.autoPunctIndex == DecoderNode::kNoPunct ? INDEXNULL
                                                             : autoPunctTokens_[node.autoPunctIndex];
     }
     WordCost costOf(const DecoderNode& from, const DecoderArc& arc, const DecoderNode& to) const;
     void traceTo(Backtrace word) const;
-    /// The last frame up to which the best hypothesis goes the same way as the word's path.
+    /// The last frame up to which the best hypothesis and the path to `word` are the same.
     int lastFrameInCommon(Backtrace word) const;
-    /// What the trace costs up to its last word.
+    /// The cost of the trace up to its last word.
     long long totalOfTrace() const;
     HypoSummary summaryOfTrace() const {
         return trace_.words.empty() ? HypoSummary() : trace_.words.back().summary;
     }
-    /// `before` is the total up to the word.
+    /// Adds a word to the hypothesis. `before` is the total cost up to this word.
     void addHypoToken(Hypo* hypo, const Backtrace& word, long long before) const;
 
     bool isAlive() const { return search_.bestScore < WORSTSCORE; }
-    /// From the start of the utterance.
+    /// The cost of the best path from the start of the utterance.
     long long totalOfBest() const { return scoreBase_.total() + search_.bestScore.raw(); }
     long long totalAt(int frame, ModelScore score) const {
         return scoreBase_.at(frame) + score.raw();
@@ -197,18 +200,20 @@ private:
     Ref<HmmDict> hmmDict_;
     Ref<Dict> dict_;
     Ref<TrellisTree> trellisTree_;
-    TrellisSearch& search_;  // Of the tree.
+    TrellisSearch& search_;  // Belongs to the tree.
     TrellisTransitionQueue transitionQueue_;
     Array<int> autoPunctTokens_;
     DecoderLattice lattice_;
-    ScoreBase scoreBase_;  // By the frames of the lattice's nodes.
+    ScoreBase scoreBase_;  // What was taken off the scores, by frame of the lattice's nodes.
     NoiseWatch noiseWatch_;
     EntryCosts rootEntryCost_;
     bool haveRootsOneClass_ = false;
-    Array<unsigned short> nextClasses_;  // Of what follows the present word end.
+    // The classes of sounds that may follow the present word end.
+    Array<unsigned short> nextClasses_;
     Array<unsigned long long> followedStates_;
-    Array<Followed> followed_;     // A row for each of these.
-    Array<int> fastMatchOfClass_;  // The slot by the class of a word's first sound.
+    // For each of the followed states a row with a place for each class.
+    Array<Followed> followed_;
+    Array<int> fastMatchOfClass_;  // By class of a word's first sound its slot in the fast match.
     mutable Trace trace_;
     mutable WordAlignment alignment_;
 };

@@ -10,11 +10,12 @@
 
 namespace QEL {
 
-/// A search that goes through speech frame by frame: `registerModels`, then, when the cache has
-/// scored them, `processRegisteredModels`. Results may be asked for after any frame.
+/// A search that goes through speech frame by frame: call `registerModels`, let the cache score the
+/// models, then call `processRegisteredModels`. Results may be asked for after any frame.
 ///
-/// A result's `weight` counts the exit costs: with 0 it may end anywhere, with any other only where
-/// the machine accepts. `frameN` asks for the result up to an earlier frame, -1 for the latest.
+/// `weight` says how much the cost of ending a sentence counts: with 0, a result may end anywhere,
+/// otherwise only where the machine accepts. `frameN` asks for the result up to an earlier frame,
+/// -1 for the latest.
 class DecoderBase : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/decoder/DecoderBase", RefObject)
 
@@ -27,33 +28,35 @@ public:
     virtual int getFrameIndex() const = 0;
     virtual void registerModels(ScoreCache* cache) const = 0;
     virtual void processRegisteredModels(ScoreCache* cache) = 0;
-    /// `WORSTSCORE` or more when the search has died.
+    /// The score of the best path; `WORSTSCORE` or more when no path is left.
     virtual ModelScore getBestScore() const = 0;
     virtual ModelScore getAcousticPortionOfBestScore() const = 0;
     virtual bool didExpandWordsInLastFrame() const = 0;
-    /// The best word end of the last frame, with its exit cost, which is also written out.
+    /// The score of the last frame's best word end, with the cost of ending there. It is also
+    /// written to the parameter behind.
     virtual ModelScore bestBacktraceScore(ModelScore weight, BacktraceType type,
                                           ModelScore& finalCost) const = 0;
-    /// The frames since the last word that is no filler, or for other types those of the last word.
+    /// How many frames have passed since the last word that is no filler; for other types how many
+    /// frames the last word has.
     virtual int bestBacktraceFrameN(ModelScore weight, BacktraceType type) const = 0;
-    /// Up to here the result can't change any more; -1 when nothing is final.
+    /// The result can't change any more up to this frame; -1 when nothing is final.
     virtual int getLastFinalizedFrame() const = 0;
     virtual Ref<Hypo> hypo(ModelScore weight, int frameN) const = 0;
-    /// The states of the best hypothesis, in a label named "foo". Without a result the map may lack
-    /// it.
+    /// The states of the best hypothesis, in a label named "foo". Without a result the label may be
+    /// missing.
     virtual Ref<LabelMap> getLabel(ScoreCache* cache, ModelScore weight, int frameN) const = 0;
-    /// The words that end a path which is at most `beam` worse than the best one.
+    /// The words of all paths that are at most `beam` worse than the best one.
     virtual Ref<Lattice> lattice(ModelScore weight, ModelScore beam, int mode,
                                  int frameN) const = 0;
-    /// Whether the best path is within a sentence that can't end behind its last word.
+    /// Whether the best path is inside a sentence that can't end behind its last word.
     virtual bool isWithinSentence() const { return false; }
     virtual int getActiveNodeN() const = 0;
     /// The dictionary's entry of "%wildcard", or none.
     virtual int getWildcardDictIndex() const { return INDEXNULL; }
-    /// What the last frame costs as noise, or in other sounds than words. Where these fit much
-    /// better than all words, the search may take less care.
+    /// Tells the search what the last frame costs as noise, or as sounds that form no words. Where
+    /// these fit much better than all words, the search may be less thorough.
     virtual void compareWithNoise(ModelScore /*cost*/) {}
-    /// Of `hypo(weight, -1)`, which can have thousands of words.
+    /// Sums up `hypo(weight, -1)`, which can have thousands of words.
     virtual HypoSummary summarizeHypo(ModelScore weight) const {
         return hypo(weight, -1)->summarize();
     }
@@ -61,7 +64,8 @@ public:
     Ref<HmmMap> getHmmMap() const { return checkedCast<HmmMap>(getHmmSet().get()); }
 
 protected:
-    /// The score of a path that is so much worse than the best one, however high both are.
+    /// The score of a path that is worse than the best one by `distance`, even where scores reach
+    /// their limit.
     ModelScore scoreBehindBest(long long distance) const {
         const long long score = std::min(getBestScore().raw() + distance, WORSTSCORE.raw() - 1LL);
         return ModelScore::fromRaw(static_cast<int>(score));

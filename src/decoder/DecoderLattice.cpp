@@ -10,20 +10,21 @@ namespace QEL {
 namespace {
 
 constexpr unsigned int kMaxFanIn = 0xFFFFFF;
-/// Arcs get room for a multiple of so many tokens, so that others can use it later.
+/// The memory for an arc's tokens is a multiple of this many tokens, so that other arcs can use it
+/// later.
 constexpr int kRoomStep = 8;
 constexpr int kBlockSize = 2048;
 constexpr int kFewPlaces = 64;
 
-/// How many steps of room the tokens need.
+/// How many times `kRoomStep` tokens an arc with `tokenN` needs.
 int sizeOfRoom(int tokenN) { return (tokenN + kRoomStep - 1) / kRoomStep; }
 
-/// The node where a path began, or none. A dead one may still name a node that is gone.
+/// The node where a path began, or none. A dead path may still name a node that was removed.
 unsigned int startOf(const TrellisToken& token) {
     return token.isReachable() ? token.index() : DecoderNode::kNone;
 }
 
-/// Calls f with the nodes where tokens of an arc begin, and with how many.
+/// Calls f(node, n) for each node where n tokens of an arc begin.
 template <class F>
 void forEachStart(const DecoderArc& arc, F f) {
     if (arc.start == DecoderNode::kNone) return;
@@ -152,7 +153,8 @@ unsigned int DecoderLattice::offerArc(unsigned int node, int entry, int mpx, Mod
     } else {
         for (unsigned int i = 0; i < n; ++i) copied[i] = tokens[i * stride];
     }
-    // Not from the copy: processors wait before they read what was written by other parts.
+    // Reads the original tokens: reading the copy right after writing it would make the processor
+    // wait.
     unsigned int start = kNone;
     for (unsigned int i = 0; i < n; ++i) start = std::min(start, startOf(tokens[i * stride]));
     unsigned int startN = 0;
@@ -187,7 +189,7 @@ TrellisToken* DecoderLattice::takeRoom(int tokenN) {
         return block.capacity() - block.size() >= roomN;
     };
     if (usedBlockN_ == 0 || !hasRoom(blocks_[usedBlockN_ - 1])) {
-        // Blocks of the last utterance may be too small for a rare word.
+        // Blocks that the last utterance has left may be too small for a word with many tokens.
         while (usedBlockN_ < blocks_.size() && !hasRoom(blocks_[usedBlockN_])) ++usedBlockN_;
         if (usedBlockN_ == blocks_.size()) {
             Array<TrellisToken> block;
@@ -219,7 +221,8 @@ void DecoderLattice::freeNode_(unsigned int node) {
 
 int DecoderLattice::removeNode(unsigned int node, const Array<bool>& keep) {
     if (!isRemovable(node, keep)) return 0;
-    // Goes back in the depth. Not by recursion: that can be as deep as an utterance is long.
+    // Removes the words before as well. This is a loop, since recursion could be as deep as an
+    // utterance is long.
     steps_.resize(0);
     steps_.pushBack({node, nodes[node].firstArc, 0});
     while (!steps_.empty()) {
@@ -237,7 +240,7 @@ int DecoderLattice::removeNode(unsigned int node, const Array<bool>& keep) {
             step.token = 0;
             continue;
         }
-        // Mostly all tokens have the same node.
+        // Mostly all tokens begin in the same node.
         const bool isSame = arc.startN > 0;
         const unsigned int from = isSame ? arc.start : startOf(arc.tokens[step.token]);
         const unsigned int tokenN = isSame ? arc.startN : 1;
@@ -254,15 +257,17 @@ int DecoderLattice::removeNode(unsigned int node, const Array<bool>& keep) {
 }
 
 void DecoderLattice::cleanUp(const Array<bool>& keep) {
-    // An utterance of hours has many nodes that stay.
-    constexpr int kScanned = 16;  // In the time that sorting takes for one.
+    // An utterance of hours has many nodes that stay, so only the loose ones are looked at if they
+    // are few.
+    constexpr int kScanned = 16;
     Array<unsigned int> loose = std::exchange(loose_, {});
     const auto tryToRemove = [&](unsigned int n) {
         if (removeNode(n, keep) == 0 && nodes[n].frame > 0 && nodes[n].fanIn == 0) {
             loose_.pushBack(n);
         }
     };
-    // Always in the order of the numbers, since new nodes get those of the last ones.
+    // Nodes are removed in the order of their numbers, since this decides which numbers new nodes
+    // get.
     if (loose.size() > nodes.size() / kScanned) {
         for (int n = 1; n < nodes.size(); ++n) tryToRemove(static_cast<unsigned int>(n));
         return;

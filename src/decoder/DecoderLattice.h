@@ -15,25 +15,27 @@ struct DecoderNode {
     static constexpr unsigned int kNone = 0xFFFFFF;
     static constexpr int kNoPunct = 255;
 
-    int frame = INDEXNULL;          ///< The first one behind the words; none for a free node.
-    unsigned int previous = kNone;  ///< The node whose next one this is.
+    int frame = INDEXNULL;          ///< The first frame behind the words; none for a free node.
+    unsigned int previous = kNone;  ///< The node before this one in the list of the frame.
     unsigned long long state = ~0ULL;
-    unsigned short leftContext = 0;  ///< The class of the last unit.
+    unsigned short leftContext = 0;  ///< The class of the last sound of the words that end here.
     unsigned char autoPunctIndex = kNoPunct;
-    unsigned int fanIn = 0;  ///< Words that begin here.
+    unsigned int fanIn = 0;  ///< How many words begin here.
     unsigned int firstArc = kNone;
-    unsigned int next = kNone;  ///< The next node of the frame, or the next free one.
+    unsigned int next = kNone;  ///< The next node of the same frame, or the next free node.
 };
 
 /// A word that ends in a node.
 struct DecoderArc {
     int entry = INDEXNULL;
-    int mpx = INDEXNULL;  ///< Tells which variant a right neighbour needs.
-    /// By variant: the score, and the node where the word began. In the room of the lattice.
+    /// The item of the multiplexer that tells which variant belongs to which next sound.
+    int mpx = INDEXNULL;
+    /// For each variant the score, and the node where the word began. The lattice owns the memory.
     ArrayRange<TrellisToken> tokens;
-    ModelScore cost{0};  ///< Comes on top of the tokens' scores.
+    ModelScore cost{0};  ///< What is added to the tokens' scores.
     unsigned int next = DecoderNode::kNone;
-    /// The node of all tokens that have one, and how many these are; 0 when they have several.
+    /// The node where the tokens begin, and how many begin there. `startN` is 0 when they begin in
+    /// several nodes.
     unsigned int start = DecoderNode::kNone;
     unsigned int startN = 0;
 };
@@ -48,33 +50,36 @@ public:
     DecoderLattice(DecoderLattice&&) = default;
     DecoderLattice& operator=(DecoderLattice&&) = default;
 
-    /// Forgets all, but keeps the room for the next utterance.
+    /// Removes all nodes and arcs, but keeps the memory for the next utterance.
     void clear();
 
-    /// The node with these keys, made when it is new.
+    /// Returns the node with this frame, state, left context and punctuation. Makes it if
+    /// necessary.
     unsigned int putNode(int frame, unsigned long long state, unsigned short leftContext,
                          int autoPunctIndex);
     unsigned int getNode(int frame, unsigned long long state) const;
-    /// The tokens lie `stride` apart. Throws when more words begin at a node than can be counted.
+    /// Adds a word end. Its tokens are `stride` apart in memory. Throws when more words begin at a
+    /// node than can be counted.
     unsigned int putArc(unsigned int node, int entry, int mpx, ModelScore cost,
                         const TrellisToken* tokens, unsigned int n, unsigned int stride);
-    /// The same, but returns `kNone` then.
+    /// Like `putArc`, but returns `kNone` instead of throwing.
     unsigned int offerArc(unsigned int node, int entry, int mpx, ModelScore cost,
                           const TrellisToken* tokens, unsigned int n, unsigned int stride);
-    /// Frees every node that no word starts from and that is not kept.
+    /// Removes all nodes where no word begins, except those in `keep`.
     void cleanUp(const Array<bool>& keep);
-    /// Those that nothing refers to any more go with it. Returns 0 when the node has to stay,
-    /// else 1.
+    /// Removes a node, and the nodes before it that nothing needs any more. Returns 0 when the node
+    /// has to stay, else 1.
     int removeNode(unsigned int node, const Array<bool>& keep);
-    /// The best word before one that begins with the class.
+    /// The arc of the best word that ends in the node, before a word that begins with a sound of
+    /// the class.
     unsigned int findBestPredecessorArc(unsigned int node, int rightContext,
                                         const HmmMultiplexer& multiplexer, TrellisToken& token,
                                         ModelScore& score) const;
 
-    /// Not its content.
+    /// Only the name: the content isn't written.
     String toString(const Dict*) const { return "<Decoder>\n</Decoder>"; }
 
-    /// The latest frame that has a place for nodes, or -1.
+    /// The latest frame with an entry in `firstNodeOfFrame`, or -1.
     int getLastFrame() const { return firstNodeOfFrame.size() - 1; }
 
     Array<DecoderNode> nodes;
@@ -87,7 +92,7 @@ private:
         return n.frame > 0 && n.fanIn == 0 && !keep[node];
     }
 
-    /// A node on the way back, the arc of it that is being removed, and the next token to release.
+    /// A node that is being removed: its present arc, and the next token of that arc.
     struct Removal {
         unsigned int node;
         unsigned int arc;
@@ -98,8 +103,8 @@ private:
     void freeArc_(unsigned int arc);
     TrellisToken* takeRoom(int tokenN);
 
-    // A hash table of the latest frame's nodes: weighted grammars can have thousands. Removed nodes
-    // stay in it until it grows.
+    // Lists the latest frame's nodes in a hash table, since weighted grammars can have thousands.
+    // Removed nodes stay in the table until it grows.
     void arrangePlaces(int placeN);
     unsigned int* firstPlace(unsigned long long state, unsigned short leftContext) {
         const auto low = static_cast<std::uint32_t>(state ^ state >> 32);
@@ -113,16 +118,17 @@ private:
     int latestFrame_ = INDEXNULL;
     Array<unsigned int> places_;
     int usedPlaceN_ = 0;
-    /// Nodes that no word may start from: those that are new since the last clean-up, and those
-    /// that were kept.
+    /// Nodes that may be removed, since perhaps no word begins there: new ones since the last
+    /// clean-up, and those that were kept then.
     Array<unsigned int> loose_;
     unsigned int firstFreeNode_ = kNone;
     unsigned int firstFreeArc_ = kNone;
     Array<Removal> steps_;
-    // Of the arcs' tokens. Blocks stay where they are.
+    // The memory of the arcs' tokens. Blocks never move.
     Array<Array<TrellisToken>> blocks_;
-    int usedBlockN_ = 0;                     // The last of these has room left.
-    Array<Array<TrellisToken*>> freeRooms_;  // By size.
+    // How many blocks are in use. Only the last of them has room left.
+    int usedBlockN_ = 0;
+    Array<Array<TrellisToken*>> freeRooms_;  // Freed memory of removed arcs, by size.
 };
 
 }  // namespace QEL

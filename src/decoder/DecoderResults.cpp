@@ -1,4 +1,4 @@
-// What the decoder has recognised.
+// The results of the decoder.
 
 #include <algorithm>
 
@@ -79,7 +79,7 @@ int Decoder::bestBacktraceFrameN(ModelScore weight, BacktraceType type) const {
     TrellisToken token = end.token;
     while (type != NON_FILLER_ONLY && end.exists() && trellisTree_->isFiller(entryOf(end))) {
         token = end.token;
-        // Only the last word end has an exit cost.
+        // The weight is 0, since only the last word end has the cost of ending a sentence.
         end = backtrace(token.index(), ModelScore(0), ALL, firstClassOf(entryOf(end)));
     }
     return last - lattice_.nodes[token.index()].frame - 1;
@@ -116,7 +116,7 @@ Array<Decoder::Backtrace> Decoder::wordsUpTo(const Backtrace& end) const {
 Decoder::WordCost Decoder::costOf(const DecoderNode& from, const DecoderArc& arc,
                                   const DecoderNode& to) const {
     if (to.autoPunctIndex == DecoderNode::kNoPunct) return {arc.cost, ModelScore(0), to.state};
-    // Several arcs may have the word: the cheapest way to the state counts.
+    // Several arcs may have the word; the cheapest one to the state counts.
     Array<WordArc> wordArcs;
     copyWordArcs(*fsm_, from.state, dict_->getVocabIndex(arc.entry), wordArcs);
     ModelScore best = WORSTSCORE;
@@ -137,7 +137,8 @@ void Decoder::addHypoToken(Hypo* hypo, const Backtrace& word, long long before) 
     const DecoderArc& arc = lattice_.arcs[word.arc];
     const WordCost cost = costOf(from, arc, node);
     const int last = node.frame - 1;
-    // Punctuation first: of words with the same frames the newest one comes to stand in front.
+    // Punctuation is added first: of words with the same frames, the one added last is put in
+    // front.
     if (emitAutoPunct && node.autoPunctIndex != DecoderNode::kNoPunct) {
         hypo->put(punctuationOf(node), false, last, last, ModelScore(0), cost.punctuation,
                   node.state, ModelScore(1), true);
@@ -147,15 +148,16 @@ void Decoder::addHypoToken(Hypo* hypo, const Backtrace& word, long long before) 
               cost.state, ModelScore(1), false);
 }
 
-/// Leaves off where it meets a word of the last trace: what lies before that is the same.
+/// Stops where the path meets a word of the last trace, since all words before are the same.
 void Decoder::traceTo(Backtrace word) const {
-    Array<Backtrace> added;  // The last one first.
+    Array<Backtrace> added;  // In reverse order: the last word first.
     int keptN = trace_.words.size();
     const auto isKnown = [&] {
         while (keptN > 0 && trace_.words[keptN - 1].end.frame > word.frame) --keptN;
         if (keptN == 0) return false;
         const Backtrace& known = trace_.words[keptN - 1].end;
-        // Clean-ups give the numbers of nodes and arcs to those of later frames.
+        // All of these are compared, since after a clean-up nodes and arcs of later frames get the
+        // old numbers.
         return known.frame == word.frame && known.node == word.node && known.arc == word.arc &&
                known.token.word == word.token.word && known.token.score == word.token.score;
     };
@@ -174,7 +176,7 @@ void Decoder::traceTo(Backtrace word) const {
         const long long cost = trace_.words.empty() ? 0 : trace_.words.back().cost;
         HypoSummary summary = summaryOfTrace();
         int n = items.size();
-        // A word may bring its punctuation.
+        // Leaves room for the word's punctuation.
         if (items.size() < Hypo::kMaxWordN - 1) {
             addHypoToken(trace_.hypo.get(), end, totalOfTrace());
         }
@@ -243,7 +245,7 @@ Ref<LabelMap> Decoder::getLabel(ScoreCache* cache, ModelScore weight, int frameN
     return map;
 }
 
-// --- What can't change any more
+// --- Which part of the result can't change any more
 
 int Decoder::getLastFinalizedFrame() const {
     struct Place {
@@ -284,8 +286,8 @@ int Decoder::getLastFinalizedFrame() const {
     return open.empty() ? -1 : lastFrameInCommon(predecessor(open[0].node, open[0].firstClass));
 }
 
-// The search may have given up the hypothesis since its last word ended. Then it isn't among the
-// paths that have met.
+// When the search has given up the best hypothesis since its last word ended, the paths that are
+// alive no longer contain it.
 int Decoder::lastFrameInCommon(Backtrace word) const {
     const Backtrace end = findBestFinalArc(ModelScore(0), -1);
     if (!end.exists()) return -1;

@@ -1,4 +1,4 @@
-// What else the decoder may have heard.
+// Lattices: which other words the decoder may have heard.
 
 #include <algorithm>
 
@@ -7,8 +7,8 @@
 
 namespace QEL {
 
-/// Builds a word lattice from the last frame to the first. Totals are raw sums from the start of
-/// the utterance.
+/// Builds a word lattice from the last frame to the first. Total costs are raw numbers, counted
+/// from the start of the utterance.
 class Decoder::LatticeMaker {
 public:
     LatticeMaker(const Decoder& decoder, int mode)
@@ -17,7 +17,7 @@ public:
           hasLeftContext_(mode <= 0 || mode == 3),
           lattice_(new Lattice(decoder.dict_.get())) {}
 
-    /// The words of all paths that end in the frame and cost no more than the limit.
+    /// Adds the words of all paths that end in the frame and cost no more than the limit.
     void makeAll(int lastFrame, ModelScore weight, long long limit);
     void makeBest(const Backtrace& end);
     Ref<Lattice> get() const { return lattice_; }
@@ -25,10 +25,10 @@ public:
 private:
     static constexpr long long kNever = 1LL << 62;
 
-    /// What is known of a node of the lattice.
+    /// Data of a node of the lattice.
     struct Boundary {
-        long long toEnd = kNever;  // The lowest cost from here on.
-        // The node of the decoder that was asked last, and the lowest total up to it.
+        long long toEnd = kNever;  // The lowest cost from this node to the end.
+        // The node of the decoder that was looked up last, and the lowest total cost up to it.
         unsigned int start = DecoderNode::kNone;
         long long before = 0;
     };
@@ -83,7 +83,7 @@ void Decoder::LatticeMaker::putArc(int from, int entry, bool isFiller, ModelScor
                                    ModelScore cost, int to) {
     LatticeArc& arc =
         lattice_->arcAt(lattice_->putArc(from, entry, isFiller, score, cost, to, false));
-    // Of several arcs with the word, the machine's cheapest counts.
+    // When several arcs have the word, the cheapest one counts.
     if (arc.score == score) arc.cost = min(arc.cost, cost);
 }
 
@@ -118,13 +118,13 @@ void Decoder::LatticeMaker::putEnds(const DecoderNode& node, ModelScore weight, 
     }
 }
 
-/// Whether the next words have the same HMMs behind sounds of both classes.
+/// Whether the next words have the same HMMs behind a sound of either class.
 bool Decoder::LatticeMaker::goesOnAlike(int node, int leftClass, int otherClass) const {
     for (int a = lattice_->nodeAt(node).firstArc; a != LatticeIndexNULL;
          a = lattice_->arcAt(a).next) {
         const LatticeArc& arc = lattice_->arcAt(a);
         if (arc.isAutoPunct) {
-            // Punctuation is not spoken: the words behind it count.
+            // Punctuation is not spoken, so the words behind it count.
             if (!goesOnAlike(arc.to, leftClass, otherClass)) return false;
             continue;
         }
@@ -136,7 +136,7 @@ bool Decoder::LatticeMaker::goesOnAlike(int node, int leftClass, int otherClass)
     return true;
 }
 
-/// Whether words that end in a node of the decoder can go on in a node of the lattice.
+/// Whether words that end in this node of the decoder may lead to this node of the lattice.
 bool Decoder::LatticeMaker::isSame(int node, const DecoderNode& end) const {
     const LatticeNode& n = lattice_->nodeAt(node);
     if (n.autoPunctTokenIndex != decoder_.punctuationOf(end)) return false;
@@ -181,9 +181,11 @@ void Decoder::LatticeMaker::makeAll(int lastFrame, ModelScore weight, long long 
         putEnds(words.nodes[n], weight, limit);
     }
     for (int frame = lattice_->getFrameN() - 1; frame > 0; --frame) {
-        // Without those that come to stand before punctuation.
+        // The list is made before the loop adds nodes between words and punctuation: these have all
+        // their words already.
         const Ref<LatticeNodeIterator> nodes = lattice_->nodesAt(frame);
-        // What follows a node decides which words can lead there: punctuation comes first.
+        // Nodes before punctuation come first, since what follows a node decides which words can
+        // lead to it.
         for (const bool isPunctuated : {true, false}) {
             for (nodes->setIndex(0); !nodes->isNull(); nodes->next()) {
                 if ((nodes->getNode().autoPunctTokenIndex != INDEXNULL) != isPunctuated) continue;
@@ -204,7 +206,7 @@ void Decoder::LatticeMaker::makeBest(const Backtrace& end) {
         const long long before = totalBefore(boundaries_[from], word.token.index(), firstClass);
         const DecoderNode& node = decoder_.lattice_.nodes[word.node];
         WordCost cost = decoder_.costOf(start, arc, node);
-        // Both arcs together never cost less than nothing.
+        // A word and its punctuation together never cost less than 0.
         if (node.autoPunctIndex != DecoderNode::kNoPunct && decoder_.emitAutoPunct) {
             cost.punctuation = max(cost.punctuation, -cost.word);
         }

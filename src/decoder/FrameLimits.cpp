@@ -9,7 +9,7 @@ namespace {
 
 constexpr ModelScore kHalf{0.5f};
 
-/// Whether a tree has at least this many times `globalTopN` elements.
+/// Whether the tree has at least n * `globalTopN` elements.
 bool hasShares(const TrellisTree& tree, int n) { return tree.getElementN() / n >= tree.globalTopN; }
 
 }  // namespace
@@ -77,13 +77,14 @@ ModelScore FrameLimits::findBeam() const {
 }
 
 int FrameLimits::findMostPaths() const {
-    // Before the first word, all words fit alike.
+    // Before the first word, all words fit equally well.
     const float share = isSilent_ ? tuned->silentPathShare : tuned->pathShare;
     return saturate<int>(share * static_cast<float>(tree_.globalTopN));
 }
 
-/// Paths in a sound pay half of what keeps others from entering it, and so hardly lose words. Among
-/// many paths, where the right one is seldom among the first, even half may be too much.
+/// For paths that stay in a sound, the next frames count half as much as for paths that enter one.
+/// So hardly any words are lost. Among many paths, where the right one is seldom among the first,
+/// even half may be too much.
 SoundsAhead::Weights FrameLimits::findAheadWeights() const {
     if (!tree_.fastMatch) return {};
     const auto orSetting = [&](ModelScore weight) {
@@ -109,7 +110,7 @@ ModelScore FrameLimits::findMostAhead() const { return weigh(kHalf, beam_); }
 
 void FrameLimits::finish(const Evaluation& found, Array<ModelScore>& ranks) {
     isSilent_ = found.isSilent;
-    // When somebody begins to speak, the words that just began need room at once.
+    // When somebody begins to speak, the words that have just begun need more paths at once.
     if (tuned->passesFrames) mostPaths_ = findMostPaths();
     setBest(found.best);
     if (hasTooMany && mostPaths_ < ranks.size()) {

@@ -8,29 +8,32 @@ namespace QEL {
 class TrellisBranches;
 class TrellisTree;
 
-/// What the paths through a tree of words may cost in a frame, how many there may be, and how much
-/// the next frames count for them: one row for each frame, made of the tree's settings and the
-/// tuned numbers. Whatever the search leaves out, it leaves out by these.
+/// Decides for each frame which paths through the tree the search keeps: how much they may cost,
+/// how many there may be, and how much the next frames count. It makes this from the tree's
+/// settings and the numbers in `TrellisLimits`.
 class FrameLimits {
 public:
     FrameLimits(const TrellisTree& tree, const TrellisBranches& branches)
         : tree_(tree), branches_(branches) {}
 
-    /// How many frames behind its window the fast match should know for a tree.
+    /// How many frames beyond its window the fast match should score for this tree.
     static int getFurtherFrameN(const TrellisTree& tree);
-    /// Whether there may be so many paths that the search passes every second frame to save time.
+    /// Whether the search may skip every second frame to save time, when there are many paths.
     bool passesFrames() const;
 
-    /// Before the first words begin.
+    /// Sets the limits for the time before the first words.
     void reset();
 
     // The steps of a frame.
-    /// With so many paths. `isFollowed` tells that another frame is there already.
+    /// Begins a frame in which so many paths are alive. `isFollowed` tells whether the next frame
+    /// is there already.
     void startFrame(int pathN, bool isFollowed);
     SoundsAhead::Weights findAheadWeights() const;
-    /// What the next frames cost a path in a sound at most, so that the best one stays.
+    /// The highest cost that the next frames may add to a path inside a sound. It is limited so
+    /// that the best path stays.
     ModelScore findMostAhead() const;
-    /// The best path so far. May be called for each better one while paths are evaluated.
+    /// Sets the score of the best path so far. May be called for each better one while paths are
+    /// evaluated.
     void setBest(ModelScore score) {
         threshold = sumOf(score, beam_);
         fittingThreshold = sumOf(score, fittingBeam_);
@@ -40,34 +43,37 @@ public:
         ModelScore best;
         ModelScore bestLeaf;
         ModelScore bestWordEnd;
-        ModelScore lastWordEnd;  ///< The worst that may be followed, or `kNone` for all.
-        bool isSilent;           ///< A filler is best.
+        /// The score of the worst word end that may be followed, or `kNone` for all.
+        ModelScore lastWordEnd;
+        bool isSilent;  ///< Whether the best path is in a filler.
     };
-    /// `ranks` has the paths' costs when there are too many. It is sorted partly.
+    /// Ends a frame. `ranks` has the costs of all paths when there are too many; it gets partly
+    /// sorted.
     void finish(const Evaluation& found, Array<ModelScore>& ranks);
 
-    /// The tuned numbers of the frame.
+    /// The tuned numbers that hold in this frame.
     const TrellisLimits* tuned = &TrellisLimits::kFree;
-    /// More than the tree's `globalTopN`, or its share, are alive: the worst go.
+    /// Whether more paths are alive than `globalTopN`, or the share of it, allows. Then the worst
+    /// are dropped.
     bool hasTooMany = false;
-    /// How much better a frame fits noise, or sounds in any order, than the best path, lately.
-    /// Grammars then follow fewer paths, which would be refused anyway.
+    /// How much better the last frames fit noise, or sounds in any order, than the best path. When
+    /// this is high, grammars follow fewer paths, since the result would be refused anyway.
     ModelScore noiseLead{0};
 
-    // Paths go on below these,
+    // Paths whose score is below these go on:
     ModelScore threshold{120};
-    ModelScore fittingThreshold = WORSTSCORE;  ///< with the cost of the next frames,
-    ModelScore leafThreshold = WORSTSCORE;     ///< and in the last sound of a word.
-    // They enter a sound below these,
+    ModelScore fittingThreshold = WORSTSCORE;  ///< with the cost of the next frames added,
+    ModelScore leafThreshold = WORSTSCORE;     ///< in the last sound of a word.
+    // Paths whose score is below these may enter a sound:
     ModelScore nodeEntryThreshold = WORSTSCORE;
-    ModelScore leafEntryThreshold = WORSTSCORE;  ///< the last one of a word,
-    ModelScore rootEntryThreshold{120};          ///< or the first one.
-    // Words end below this, and are followed below the other one.
+    ModelScore leafEntryThreshold = WORSTSCORE;  ///< the last sound of a word,
+    ModelScore rootEntryThreshold{120};          ///< the first sound of a word.
+    // Words may end below `expandThreshold`. New words begin behind those below `wordThreshold`.
     ModelScore expandThreshold = WORSTSCORE;
     ModelScore wordThreshold{100};
 
 private:
-    /// Whether the search ranks paths by the passage to the next sound.
+    /// Whether the search ranks paths by the sounds that follow the present one, too.
     bool looksFurther() const;
     const TrellisLimits& findTuned(bool isFollowed) const;
     ModelScore findBeam() const;

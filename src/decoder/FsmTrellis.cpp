@@ -9,7 +9,7 @@ void addClasses(const InstProjector& projector, const Dict& dict, unsigned int w
                 Array<unsigned short>& classes) {
     for (int d = dict.getDictIndex(word); d != INDEXNULL; d = dict.getVariant(d)) {
         const int c = projector.entryOf(dict.getFirstInst(d));
-        // The unknown neighbour is there anyway.
+        // The class of the unknown neighbour is always listed.
         if (c < projector.getClassN()) pushBackUnique(classes, static_cast<unsigned short>(c));
     }
 }
@@ -48,7 +48,7 @@ unsigned int FsmTrellis::putCache(unsigned long long state) const {
     const auto place = items_.getSlot(state);
     if (place.isNew) {
         items_.valueAt(place.slot).classes.resize(0);
-        // It may have been that of the last question.
+        // The slot may have had the state of the last call.
         if (place.slot == lastSlot_) lastSlot_ = INDEXNULL;
     }
     return static_cast<unsigned int>(place.slot);

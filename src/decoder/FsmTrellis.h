@@ -7,15 +7,16 @@
 namespace QEL {
 
 struct FsmTrellisItem {
-    /// The last one is that of an unknown neighbour. None until they were found.
+    /// The classes of first sounds. The last one is that of an unknown neighbour. Empty until they
+    /// are looked up.
     Array<unsigned short> classes;
 
     void init(unsigned long long state, const InstProjector* instProjector, Dict* dict, Fsm* fsm,
               const Array<unsigned short>& fillerClasses);
 };
 
-/// Tells with which sounds the words that may follow in a state of the machine begin, so that the
-/// end of a word is searched for these only.
+/// Tells with which sounds the words begin that may follow a state of the machine. So the end of a
+/// word is searched only for these next sounds.
 class FsmTrellis : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/decoder/FsmTrellis", RefObject)
 
@@ -33,13 +34,13 @@ public:
 
     static constexpr unsigned int kNoSlot = 0xFFFFFFFF;
 
-    /// Valid until the next call.
+    /// The result is valid until the next call.
     const FsmTrellisItem& lookAhead(unsigned long long state) const;
-    /// Where the state is kept, or `kNoSlot`. Counts as a use.
+    /// The slot of a state, or `kNoSlot`. Marks it as used.
     unsigned int getCache(unsigned long long state) const;
-    /// The same, but makes room for a new state in place of the one used longest ago.
+    /// The slot of a state. A new state replaces the one that wasn't used for the longest time.
     unsigned int putCache(unsigned long long state) const;
-    /// Forgets all states, since the sounds have got other classes.
+    /// Removes all states. Call it when the classes of sounds have changed.
     void clear() {
         items_.clear();
         lastSlot_ = INDEXNULL;
@@ -51,7 +52,7 @@ private:
     Ref<Fsm> fsm_;
     Array<unsigned short> fillerClasses_;
     mutable LruMap<unsigned long long, FsmTrellisItem> items_;
-    // The state of the last question.
+    // The state of the last call.
     mutable unsigned long long lastState_ = 0;
     mutable int lastSlot_ = INDEXNULL;
 };

@@ -28,7 +28,8 @@ void deallocate(GramDecLeaf* leaf, HeapManager& heap) {
     detail::freeElement(leaf, heap);
 }
 
-/// Frees all that follows. Not by recursion: words may be long.
+/// Frees all elements below this one. This is a loop, since recursion would be as deep as words are
+/// long.
 void deallocateFollowers(const GramDecElement& element, HeapManager& heap) {
     const auto freeLeafs = [&](GramDecLeaf* leaf) {
         while (leaf) deallocate(std::exchange(leaf, leaf->nextSibling), heap);
@@ -294,7 +295,8 @@ bool GramDecTrellisTree::buildNodesForDictX(GrammarDecoder& decoder, int dictX, 
     Array<int>& path = elements.path;
     path.resize(0);
     for (int n = word.parentX; n != -1; n = all.nodes[n].parentX) path.pushBack(n);
-    // Words below one root may still be different neighbours for the word before.
+    // Words below one root can begin with different classes of sounds, as seen from the word
+    // before.
     const auto* root = static_cast<const GramDecRoot*>(elements(path.back()));
     const bool isOther = root && root->rightClass != rightClass;
     GramDecElement* parent = nullptr;
@@ -428,7 +430,7 @@ void printItem(IWriter* writer, HmmSet* hmmSet, const char* name, const GramDecL
     printTokens(writer, item.tokens().data(), item.tokenN);
 }
 
-/// The elements that exist, each behind the name and its number.
+/// Writes the elements that aren't null, each after `name` and its number.
 template <class T>
 void printSlots(IWriter* writer, HmmSet* hmmSet, const char* name, std::span<T*> slots) {
     for (std::size_t s = 0; s < slots.size(); ++s) {

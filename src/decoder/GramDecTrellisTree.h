@@ -23,8 +23,9 @@ class InactiveTrellisTree;
 struct GramDecLeaf;
 struct GramDecNode;
 
-// The elements of the trees lie in a heap of limited size. Each has an array behind it in the same
-// block. A heap without room answers null, and the search does without the element.
+// The elements of the trees lie in a heap of limited size, each in one block with the array that
+// belongs to it. When the heap is full, no element is made (null), and the search goes on without
+// it.
 
 namespace detail {
 
@@ -50,7 +51,8 @@ void freeElement(Element* element, HeapManager& heap) {
     heap.free(element);
 }
 
-/// Removes the elements for which f answers false. The last one takes the place of one that goes.
+/// Removes the elements for which f returns false. The order changes: the last element fills the
+/// gap.
 template <class T, class F>
 void keepIf(Array<T>& list, F f) {
     for (int i = 0; i < list.size();) {
@@ -65,8 +67,8 @@ void keepIf(Array<T>& list, F f) {
 
 }  // namespace detail
 
-/// An HMM with the best path to each of its states and out of it. At the end of a word there is one
-/// for each kind of right neighbour.
+/// An HMM with the best path to each of its states, and the best path out of it. The last sound of
+/// a word has one such item for each class of next sounds.
 struct GramDecLeafItem {
     explicit GramDecLeafItem(const Hmm* hmm) : hmm(hmm), tokenN(hmm->getStateN() + 1) {}
 
@@ -75,21 +77,21 @@ struct GramDecLeafItem {
         return detail::tailOf<const TrellisToken>(this, tokenN);
     }
     bool isActive() const { return tokens()[0].isReachable(); }
-    /// Whether this is the first path in it.
+    /// Lets a path enter the HMM. Returns whether it is the first path there.
     bool initiate(const TrellisToken& token);
     ModelScore evaluate(const ScoreCache& cache);
-    /// Gives up the paths when all are worse than the threshold, else asks for the models of their
-    /// states. Whether there are paths left. The cache may be null.
+    /// Removes the paths when all are worse than the threshold, else asks the cache for the models
+    /// of their states. Returns whether paths are left. The cache may be null.
     bool pruneAndRegisterModels(ScoreCache* cache, ModelScore threshold);
     void deactivate();
     TrellisToken getBestTokenWithoutFsmScore() const;
     void print(IWriter* writer, HmmSet* hmmSet) const;
 
-    const Hmm* hmm;  ///< The decoder's set keeps it alive.
+    const Hmm* hmm;  ///< Owned by the decoder's HMM set.
     int tokenN;
 };
 
-/// What other units may follow.
+/// What follows a sound in the tree: the base of all elements but the last ones of words.
 struct GramDecElement {
     void appendNode(GramDecNode* node);
     void appendLeaf(GramDecLeaf* leaf);
@@ -99,7 +101,7 @@ struct GramDecElement {
     GramDecNode* nextSibling = nullptr;
 };
 
-/// A unit inside of words, or at their beginning for one kind of left neighbour.
+/// A sound inside a word, or at its beginning for one class of sounds before it.
 struct GramDecNode : GramDecElement, GramDecLeafItem {
     using GramDecLeafItem::GramDecLeafItem;
 
@@ -108,7 +110,8 @@ struct GramDecNode : GramDecElement, GramDecLeafItem {
 };
 static_assert(sizeof(GramDecNode) == sizeof(GramDecElement) + sizeof(GramDecLeafItem));
 
-/// The first unit of words. All its nodes share what follows.
+/// The first sound of words. It has one node for each class of sounds before; all of them share
+/// what follows.
 struct GramDecRoot : GramDecElement {
     GramDecRoot(const HmmMultiplexerItem* item, int rightClass)
         : item(item), rightClass(rightClass) {}
@@ -122,25 +125,27 @@ struct GramDecRoot : GramDecElement {
     void print(IWriter* writer, HmmSet* hmmSet) const;
 
     const HmmMultiplexerItem* item;
-    int rightClass;  ///< As a neighbour of the word before.
+    int rightClass;  ///< The class of this sound, as seen from the word before.
 };
 
-/// The last unit of a word.
+/// The last sound of a word.
 struct GramDecLeaf {
     GramDecLeaf(const HmmMultiplexerItem* item, int dictX, ModelScore cost)
         : item(item), dictX(dictX), cost(cost) {}
 
-    /// By kind of right neighbour, null where there is none yet. Empty before the first path.
+    /// An item for each class of next sounds, null where there is none yet. Empty before the first
+    /// path.
     std::span<GramDecLeafItem*> leafItems() const {
         return {items, items ? static_cast<std::size_t>(item->getValues().size()) : 0};
     }
-    /// Whether this is the first path in it.
+    /// Lets a path enter the leaf. Returns whether it is the first path there.
     bool initiate(GrammarDecoder& decoder, const GramDecTrellisTree& tree,
                   const TrellisToken& token, ModelScore threshold);
-    /// Makes the items for all that may follow in the state. False when there is no room.
+    /// Makes the items for all words that may follow in the state. Returns false when there is no
+    /// room.
     bool allocLeafItemsForTargetState(GrammarDecoder& decoder, unsigned long long target,
                                       HeapManager& heap);
-    /// Writes the paths out of the word by right neighbour.
+    /// Writes for each class of next sounds the path out of the word.
     void extractOverflowTokens(TrellisToken* out) const;
     void deactivate();
     bool isActive() const;
@@ -150,13 +155,14 @@ struct GramDecLeaf {
 
     const HmmMultiplexerItem* item;
     GramDecLeaf* nextSibling = nullptr;
-    GramDecLeafItem** items = nullptr;  ///< Of their own, since most leaves are never reached.
+    /// In a block of their own, made when a path comes, since most leaves are never reached.
+    GramDecLeafItem** items = nullptr;
     int dictX;
-    ModelScore cost;             ///< What a path pays that enters the leaf.
-    bool itemsComplete = false;  ///< Whether there are items for all that may follow.
+    ModelScore cost;             ///< What a path pays when it enters the leaf.
+    bool itemsComplete = false;  ///< Whether there are items for all words that may follow.
 };
 
-/// A word of a single unit.
+/// A word of a single sound.
 struct GramDecStub {
     GramDecStub(const HmmMultiplexerItem* item, int dictX, ModelScore cost, int rightClass)
         : item(item), dictX(dictX), cost(cost), rightClass(rightClass) {}
@@ -176,7 +182,7 @@ struct GramDecStub {
 };
 
 void printTokens(IWriter* writer, const TrellisToken* tokens, int n);
-/// The names of its models.
+/// Writes the names of the HMM's models.
 void printHmm(IWriter* writer, HmmSet* hmmSet, const Hmm* hmm);
 
 struct GramDecExpandCandidate {
@@ -187,11 +193,11 @@ struct GramDecExpandCandidate {
     bool operator<(const GramDecExpandCandidate& other) const { return score < other.score; }
 };
 
-/// The best word ends of a frame.
+/// The scores of the best word ends in a frame.
 struct GramDecExpandCandidates {
     void clear();
     void offer(const GramDecExpandCandidate& candidate);
-    /// The worst score with which a word end is followed.
+    /// Word ends with a worse score than this aren't followed.
     ModelScore getExpandBeam() const;
 
     int topN = 0;
@@ -200,21 +206,22 @@ struct GramDecExpandCandidates {
     ModelScore bestScore = WORSTSCORE;
 };
 
-/// While a tree is built, the elements that it has for the nodes of the template.
+/// Used while a tree is built: tells which element was made for each node of the template.
 class GramDecElementMap {
 public:
     void start(int nodeN);
-    /// False when the node has been marked for this tree.
+    /// Marks a node for the tree that is being built. Returns false when it was marked before.
     bool mark(int node);
-    /// The place of the element, null when there is none. Valid until the next call.
+    /// The element of a node, null when there is none. The reference is valid until the next call.
     GramDecElement*& operator()(int node) { return at(node).element; }
-    /// The same for words that begin unlike others below the same root.
+    /// The same for one class of first sounds, where words below one root begin differently.
     GramDecElement*& operator()(int node, int rightClass);
 
     Array<int> path;
 
 private:
-    // Stamps keep the array from being cleared for every tree.
+    // The stamp tells for which tree a slot was written. So the array needn't be cleared for every
+    // tree.
     struct Slot {
         std::uint32_t stamp = 0;
         GramDecElement* element = nullptr;
@@ -231,20 +238,21 @@ private:
     IndexMap<int, LongPair, GramDecElement*> others_;
 };
 
-/// The words that may follow in a state of the machine, and the paths in them.
+/// The words that may follow in one state of the machine, and the paths through them.
 class GramDecTrellisTree : public RefObject {
 public:
     GramDecTrellisTree(unsigned long long state, HeapManager& heap) : state(state), heap_(heap) {}
     ~GramDecTrellisTree() override;
 
-    /// False when the heap has no room.
+    /// Returns false when the heap has no room.
     bool buildNodes(GrammarDecoder& decoder);
-    /// Begins all words behind one that has left these paths, by right neighbour.
+    /// Begins all words of the tree behind a word. The word's paths are given by class of next
+    /// sounds.
     void initiate(GrammarDecoder& decoder, const HmmMultiplexerItem& item,
                   const TrellisToken* tokens, std::uint32_t linkIndex, int leftClass,
                   ModelScore threshold);
     void pruneAndRegisterModels(ScoreCache* cache, ModelScore threshold);
-    /// The best score.
+    /// Takes all paths through a frame and returns the best score.
     ModelScore normalizeAndEvaluate(const ScoreCache& cache, GramDecExpandCandidates& candidates);
     void propagate(GrammarDecoder& decoder, ModelScore threshold);
     void deactivate();
@@ -252,7 +260,7 @@ public:
     int getActiveN() const { return activeNodes.size() + activeLeaves.size(); }
     void print(IWriter* writer, HmmSet* hmmSet) const;
 
-    /// Calls f(item) for each HMM with paths.
+    /// Calls f(item) for each HMM that has paths.
     template <class F>
     void forEachActive(F f) const {
         for (GramDecNode* node : activeNodes) f(static_cast<GramDecLeafItem&>(*node));
@@ -268,7 +276,7 @@ public:
     Array<CustomAllocPtr<GramDecStub>> stubs;
     Array<GramDecNode*> activeNodes;
     Array<GramDecLeaf*> activeLeaves;
-    Array<GramDecNode*> newNodes;  ///< Active from the next frame on.
+    Array<GramDecNode*> newNodes;  ///< Nodes that become active with the next frame.
     GramDecNode* bestNode = nullptr;
     GramDecLeaf* bestLeaf = nullptr;
     int idleFrames = 0;

@@ -10,9 +10,9 @@ namespace {
 
 constexpr ModelScore kBeamStep(10);
 constexpr unsigned long long kLookAheadStateN = 400;
-/// Collections after which a tree goes that nobody entered.
+/// A tree that no path has entered for this many frames is removed.
 constexpr int kMaxIdleFrames = 5;
-/// An utterance with fewer word ends keeps them all, unless its heap is full.
+/// Clean-ups begin when an utterance has this many word ends, or when its heap is full.
 constexpr int kFirstCleanUpLinkN = 1 << 16;
 
 }  // namespace
@@ -74,7 +74,7 @@ void GrammarDecoder::buildHmmDict(HmmMap* hmmMap) {
     const Ref<InactiveTrellisTree> tree(
         new InactiveTrellisTree(copy.get(), dict_->getInstMap().get()));
     tree->constructFromHmmDict(hmmDict.get());
-    // Both point into the old items.
+    // The trees and links point into the old items.
     dropTrees();
     dropLinks();
     inactiveTree_ = tree;
@@ -127,7 +127,7 @@ const Array<WordArc>& GrammarDecoder::copyArcs(unsigned long long state, int dic
     copyWordArcs(*searchedFsm_, state, dict_->getVocabIndex(dictX), arcs);
     for (WordArc& arc : arcs) arc.cost = costOnArc(dictX, arc.cost);
     if (isFillerDictX(dictX)) arcs.pushBack({costAsFiller(dictX), state});
-    // A weight may have made an arc too expensive.
+    // Removes arcs that are forbidden, perhaps only because a weight has made them too expensive.
     const auto isForbidden = [](const WordArc& arc) { return arc.cost >= WORSTSCORE; };
     arcs.removeElements(std::remove_if(arcs.begin(), arcs.end(), isForbidden), arcs.end());
     return arcs;
@@ -141,7 +141,7 @@ void GrammarDecoder::initiate(int frame) {
     initiate(frame, states);
 }
 
-/// The words that could be recognised if they were in the tree.
+/// Counts the words that the dictionary allows but the tree lacks.
 int GrammarDecoder::countMissingWords() const {
     int n = 0;
     for (int d = 0; d < dict_->getSize(); ++d) {
@@ -150,19 +150,19 @@ int GrammarDecoder::countMissingWords() const {
     return n;
 }
 
-/// Words that were added or allowed since the tree was built need HMMs.
+/// Takes over words that were added to the dictionary or allowed since the tree was built.
 void GrammarDecoder::followDict() {
     if (countMissingWords() == missingWordN_) return;
     auto* map = dynamicCast<HmmMap>(hmmSet_);
     if (map && map->getModelInducer() && map->getTopoInducer()) buildHmmDict(map);
-    // There may be some without HMMs. They are not tried again.
+    // Some words may still have no HMMs. They are counted, so that they aren't tried again.
     missingWordN_ = countMissingWords();
 }
 
 void GrammarDecoder::initiate(int frame, const Array<unsigned long long>& states) {
     reset();
     if (!fsm_ || !inactiveTree_) QEL_THROW(IllegalStateException, "GrammarDecoder: not configured");
-    // They know another machine, or this one before it was changed.
+    // The trees were built for another machine, or for this one before it changed.
     dropTrees();
     followDict();
     searchedFsm_ = fsm_;
@@ -224,7 +224,7 @@ ModelScore GrammarDecoder::threshold() const {
     return min(sumOf(bestScore_, beamWidth_, -beamOffset_), WORSTSCORE);
 }
 
-/// Prunes the paths and asks the cache, if there is one, for the models of the others.
+/// Removes bad paths and asks the cache, if there is one, for the models of the others.
 void GrammarDecoder::prepareFrame(ScoreCache* cache) const {
     bestFillerLink_ = nullptr;
     if (preparedFrame_ != frameIndex_) {
@@ -246,7 +246,8 @@ void GrammarDecoder::prepareFrame(ScoreCache* cache) const {
 void GrammarDecoder::registerModels(ScoreCache* cache) const { prepareFrame(cache); }
 
 void GrammarDecoder::processRegisteredModels(ScoreCache* cache) {
-    // Caches that score all models ahead ask nobody which ones are needed.
+    // Where the cache scores all models ahead, `registerModels` isn't called, so the frame isn't
+    // prepared yet.
     if (preparedFrame_ != frameIndex_) prepareFrame(nullptr);
     evaluate(*cache);
     propagate();
@@ -293,7 +294,7 @@ void GrammarDecoder::expandLeafForState(const GramDecLeaf& leaf, const WordArc& 
     GramDecBacktraceLink* link = putLink(leaf.dictX, frameIndex_, leaf.item, arc.target);
     if (!link) return;
     leaf.extractOverflowTokens(link->tokens().data());
-    // The leaf has charged what the word costs on its first arc.
+    // The leaf has added the cost of the word's first arc. Replace it by that of this arc.
     for (TrellisToken& token : link->tokens()) {
         if (token.isReachable()) token.score = sumOf(token.score, arc.cost, -leaf.cost);
     }
@@ -375,7 +376,7 @@ const GrammarDecoder::LinkFrame* GrammarDecoder::findLinkFrame(int frame) const 
     return at != linkFrames_.end() && at->frame == frame ? at : nullptr;
 }
 
-/// The frames in which words ended that paths have come through, or that a result may end with.
+/// Tells for each frame whether words ended there that are on a living path or may end the result.
 Array<bool> GrammarDecoder::findUsedFrames() {
     ++collection_;
     Array<bool> used(static_cast<unsigned>(linkFrames_.size()), false);
@@ -400,7 +401,7 @@ Array<bool> GrammarDecoder::findUsedFrames() {
     for (const Ref<GramDecTrellisTree>& tree : activeTrees_) {
         tree->forEachActive([&](const GramDecLeafItem& item) { visitTokens(item.tokens()); });
     }
-    // The links that are just being followed.
+    // New words are beginning behind the links of the last frame, so it counts as used.
     if (!linkFrames_.empty()) visitFrame(linkFrames_.back());
     for (ModelScore weight : {ModelScore(0), ModelScore(1)}) {
         const GramDecBacktraceLink* final = getBestFinalLink(weight);
@@ -413,8 +414,8 @@ Array<bool> GrammarDecoder::findUsedFrames() {
     return used;
 }
 
-/// Frees the word ends of all other frames, and those in the used ones that no path has come
-/// through unless they are kept as alternatives. Whether there were any.
+/// Frees the word ends of all unused frames. In used frames it frees those that no path has come
+/// through, unless they are kept as alternatives. Returns whether there were any.
 bool GrammarDecoder::freeUnusedLinks(Alternatives alternatives) {
     int& lastFrame = cleanUpFrames_[static_cast<int>(alternatives)];
     if (lastFrame == frameIndex_) return false;
@@ -470,10 +471,10 @@ GrammarDecoder::GrammarDecoder(ObjectInputStream* in)
     topN = in->readInt();
     readItem(in, wordBeamWidth);
     Vocab* vocab = dict_->getVocab().get();
-    // There is none before the first `setFsm`.
+    // The machine is null before the first `setFsm`.
     read<Fsm, Vocab*, Vocab*>(in, fsm_, vocab, vocab);
     readNonNull(in, inactiveTree_);
-    // Its models are looked up among the scores of this set.
+    // The tree's models are looked up in the scores of this HMM set, so it must be the same.
     if (getCopy().hmmSet != hmmSet_) QEL_THROW(IOException, "GrammarDecoder: tree of other HMMs");
     Array<unsigned int> fillers;
     read(in, fillers);

@@ -12,9 +12,9 @@
 
 namespace QEL {
 
-/// A word that ended in a frame and led to a state, or the beginning of the utterance. Lies in the
-/// decoder's heap with a token for each kind of right neighbour: the best path so far, and the link
-/// that it entered the word from.
+/// A word end: a word that ended in a frame and led to a state of the machine, or the beginning of
+/// the utterance. It lies in the decoder's heap, with a token for each class of next sounds. The
+/// token has the best path so far, and the link from which this path entered the word.
 struct GramDecBacktraceLink {
     GramDecBacktraceLink(int dictX, int frame, const HmmMultiplexerItem* item,
                          unsigned long long state)
@@ -34,23 +34,23 @@ struct GramDecBacktraceLink {
     bool isStart() const { return dictX == INDEXNULL; }
 
     const HmmMultiplexerItem* item;
-    int dictX;                     ///< None at the beginning.
-    int frame;                     ///< The word's last one.
-    std::uint32_t collection = 0;  ///< The last clean-up that found it in use.
+    int dictX;                     ///< The word's entry in the dictionary; none at the beginning.
+    int frame;                     ///< The word's last frame.
+    std::uint32_t collection = 0;  ///< The number of the last clean-up that found the link in use.
 
 private:
-    // In halves, since the heap aligns to words only.
+    // The state is stored as two halves, since the heap aligns to 32 bits only.
     std::uint32_t stateLow_;
     std::uint32_t stateHigh_;
 };
 
-/// The search behind networks of words, in spite of its name; for rule grammars see `Decoder`.
-/// Builds a small tree of words for each state of the network that it reaches. Serves many
-/// utterances, each from `initiate` to `endOfUtterance`; results can be asked for until the next
-/// one.
+/// The search for networks of words (in spite of its name: rule grammars are searched by
+/// `Decoder`). It builds a small tree of words for each state of the network that it reaches. A
+/// decoder serves many utterances, each from `initiate` to `endOfUtterance`. Results can be asked
+/// for until the next `initiate`.
 ///
-/// Trees and word ends may lie in a heap of limited size. When it is full, the search frees word
-/// ends that nothing leads to any more, and then follows fewer paths.
+/// Trees and word ends may lie in a heap of limited size. When the heap is full, the decoder frees
+/// word ends that no path uses, and then follows fewer paths.
 class GrammarDecoder : public DecoderBase {
     QEL_OBJECT("com/velmorantigrix/tessaron/decoder/GrammarDecoder", DecoderBase)
 
@@ -65,25 +65,25 @@ public:
     static void registerClassForDeserialization() { registerReader<GrammarDecoder>(); }
     void write(ObjectOutputStream* out) const;
 
-    /// Finds the HMMs of all words.
+    /// Finds the HMMs of all words of the dictionary.
     void buildHmmDict(HmmMap* hmmMap);
-    /// Takes a dictionary that numbers the words alike.
+    /// Replaces the dictionary by one in which the words have the same numbers.
     void setDict(Dict* dict);
-    /// Takes the machine for the next utterance.
+    /// Sets the machine for the next utterance.
     void setFsm(Fsm* fsm) { this->fsm_ = fsm; }
     void setBeamWidth(ModelScore width) { beamWidth_ = width; }
     ModelScore getBeamWidth() const { return beamWidth_; }
-    /// A word that may be spoken anywhere.
+    /// Adds a filler: a word that may be spoken anywhere.
     void putFillerVocabX(unsigned int word);
     void putFillerDictX(int dictX) { fillerDictXs_.pushBack(dictX); }
     bool isFillerDictX(int dictX) const { return find(fillerDictXs_, dictX) >= 0; }
-    /// Only before the first utterance.
+    /// Gives the decoder a heap of its own with this many bytes. Only before the first utterance.
     void setPrivateHeapSize(int bytes);
 
     void initiate(int frame);
     void initiate(int frame, const Array<unsigned long long>& states);
     void endOfUtterance();
-    /// Forgets the results.
+    /// Removes the results.
     void reset();
 
     Ref<Fsm> getFsm() const override { return fsm_; }
@@ -94,7 +94,7 @@ public:
     ModelScore getBestScore() const override;
     ModelScore getAcousticPortionOfBestScore() const override;
     bool didExpandWordsInLastFrame() const override;
-    /// Throws for any other type than `FILLER_ONLY`.
+    /// Supports only the type `FILLER_ONLY`, throws for others.
     ModelScore bestBacktraceScore(ModelScore weight, BacktraceType type,
                                   ModelScore& finalCost) const override;
     int bestBacktraceFrameN(ModelScore weight, BacktraceType type) const override;
@@ -102,18 +102,18 @@ public:
     Ref<Hypo> hypo(ModelScore weight, int frameN) const override;
     HypoSummary summarizeHypo(ModelScore weight) const override;
     Ref<LabelMap> getLabel(ScoreCache* cache, ModelScore weight, int frameN) const override;
-    /// Null without a result.
+    /// Returns null without a result.
     Ref<Lattice> lattice(ModelScore weight, ModelScore beam, int mode, int frameN) const override;
     int getActiveNodeN() const override;
     int getWildcardDictIndex() const override;
 
-    /// The best word end of the latest frame that has one, or null.
+    /// The best word end of the latest frame that has any, or null.
     const GramDecBacktraceLink* getBestFinalLink(ModelScore weight) const;
-    /// The path out of the word when the unit follows, which may be `InstIndexNULL`.
+    /// The path out of the word if it is followed by this sound, which may be `InstIndexNULL`.
     TrellisToken getOverflowToken(const GramDecBacktraceLink* link, unsigned short unit) const;
     void print(IWriter* writer) const;
 
-    int topN = 0;  ///< Word ends that are followed in each frame.
+    int topN = 0;  ///< How many word ends are followed in each frame.
     ModelScore wordBeamWidth = WORSTSCORE;
 
 private:
@@ -122,7 +122,7 @@ private:
     friend class GramDecTrellisTree;
     friend struct GramDecLeaf;
 
-    /// Lets the decoder make room when there is none.
+    /// A heap that asks the decoder to free memory when it is full.
     class SearchHeap : public HeapManager {
     public:
         explicit SearchHeap(GrammarDecoder& decoder) : decoder_(decoder) {}
@@ -138,10 +138,11 @@ private:
         GrammarDecoder& decoder_;
     };
 
-    /// Whether a lattice can still show other words that ended with those on a path.
+    /// Whether a clean-up keeps other words that ended together with those on a path. Lattices show
+    /// them.
     enum class Alternatives { Keep, Free };
 
-    /// The word ends of a frame: a range of `links`.
+    /// The word ends of a frame: a range of `links_`.
     struct LinkFrame {
         int frame;
         int first;
@@ -156,7 +157,7 @@ private:
     HeapManager& getHeap() { return heap_; }
     const HmmMultiplexerCopy& getCopy() const { return *inactiveTree_->hmmMultiplexerCopy; }
 
-    // What a path pays for a word.
+    // What a path pays for a word with this cost and penalty.
     ModelScore weighted(ModelScore cost, ModelScore penalty) const;
     ModelScore costOnArc(int dictX, ModelScore arcCost) const {
         return weighted(sumOf(dict_->getCost(dictX), arcCost), wordPenalty_);
@@ -164,7 +165,8 @@ private:
     ModelScore costAsFiller(int dictX) const {
         return weighted(dict_->getCost(dictX), fillerPenalty_);
     }
-    /// Where a word leads from a state, and at which of these costs.
+    /// Writes where a word leads from a state, and what each arc costs, into `arcs`, and returns
+    /// it.
     const Array<WordArc>& copyArcs(unsigned long long state, int dictX, Array<WordArc>& arcs) const;
 
     // The steps of a frame.
@@ -179,25 +181,27 @@ private:
     void garbageCollectUnusedTrees();
 
     Ref<GramDecTrellisTree> getTrellisTreeForState(unsigned long long state);
-    /// Null when there is no room.
+    /// Adds a word end. Returns null when there is no room.
     GramDecBacktraceLink* putLink(int dictX, int frame, const HmmMultiplexerItem* item,
                                   unsigned long long state);
-    /// Lets paths go on from the newest link. False when there is no room for the words.
+    /// Begins the words that may follow the newest link. Returns false when there is no room for
+    /// them.
     bool enterState(const GramDecBacktraceLink& link, int leftClass, ModelScore threshold);
     bool freeUnusedLinks(Alternatives alternatives);
-    /// By the place in `linkFrames_`.
+    /// Tells for each element of `linkFrames_` whether it is in use.
     Array<bool> findUsedFrames();
-    /// Null when the frame has no links.
+    /// Returns null when the frame has no links.
     const LinkFrame* findLinkFrame(int frame) const;
 
-    /// The words of the last path that somebody asked for, the first one first. The next one mostly
-    /// differs in the last ones only, and an utterance can last for hours.
+    /// The words of the last path that somebody asked for, the first word first. The next path
+    /// mostly differs only in its last words, and an utterance can last for hours, so the words are
+    /// kept.
     struct Trace {
         struct Word {
             const GramDecBacktraceLink* link;
             TrellisToken exit;
             HypoItem item;
-            long long cost;  ///< Of all words up to here.
+            long long cost;  ///< The cost of all words up to this one.
             HypoSummary summary{};
         };
 
@@ -205,7 +209,7 @@ private:
         unsigned long long startState;
     };
 
-    // Results.
+    // Results
     class LatticeMaker;
     /// Calls f(link) for the word ends of a frame, the newest first.
     template <class F>
@@ -221,7 +225,8 @@ private:
     unsigned short lastUnitOf(const GramDecBacktraceLink& word) const {
         return word.isStart() ? InstIndexNULL : knownUnit(dict_->getLastInst(word.dictX));
     }
-    /// Labels and lattices have no units when the dictionary doesn't know what they are.
+    /// Returns the unit if the dictionary knows what units are, else none: labels and lattices then
+    /// have no units.
     unsigned short knownUnit(unsigned short unit) const {
         return dict_->getInstMap() ? unit : InstIndexNULL;
     }
@@ -233,10 +238,10 @@ private:
                              const GramDecBacktraceLink& word, const TrellisToken& exit,
                              ModelScore cost) const;
     ModelScore weightedFinalCost(ModelScore weight, unsigned long long state) const;
-    /// The path to a word end that the unit follows.
+    /// Finds the path to a word end that is followed by the sound `next`.
     void traceTo(const GramDecBacktraceLink* word, unsigned short next) const;
 
-    // Before all that lives in it.
+    // This heap is declared first, so that it is destroyed after all that lies in it.
     AutoPtr<HeapManagerFixedArray> privateHeap_;
     SearchHeap heap_{*this};
 
@@ -248,7 +253,8 @@ private:
     ModelScore wordPenalty_;
     ModelScore fillerPenalty_;
     ModelScore beamWidth_{0};
-    // Of what a full heap takes off the beam. The search prunes before it registers models.
+    // How much narrower the beam is because the heap was full. It is mutable since paths are
+    // removed in `registerModels`, which is const.
     mutable ModelScore beamOffset_{0};
     mutable bool heapOverflow_ = false;
     int startFrame_ = 0;
@@ -260,20 +266,22 @@ private:
     Ref<InactiveTrellisTree> inactiveTree_;
     int missingWordN_ = 0;
     Ref<Fsm> fsm_;
-    Ref<Fsm> searchedFsm_;  // Of this utterance.
+    Ref<Fsm> searchedFsm_;  // The machine of the present utterance.
     Ref<FsmTrellis> fsmTrellis_;
     IndexMap<int, unsigned long long, Ref<GramDecTrellisTree>> trees_;
     mutable Array<Ref<GramDecTrellisTree>> activeTrees_;
-    Array<CustomAllocPtr<GramDecBacktraceLink>> links_;  // Null where one was freed.
-    Array<LinkFrame> linkFrames_;                        // Those that have links.
+    // An element is null when its link was freed.
+    Array<CustomAllocPtr<GramDecBacktraceLink>> links_;
+    Array<LinkFrame> linkFrames_;  // The frames that have links.
     mutable const GramDecBacktraceLink* bestFillerLink_ = nullptr;
     mutable Trace trace_;
     mutable WordAlignment alignment_;
     HmmMultiplexerItem size1Mpx_;
 
-    int linkN_ = 0;  // Not freed.
+    int linkN_ = 0;  // The number of links that weren't freed.
     int cleanUpLinkN_ = 0;
-    int cleanUpFrames_[2] = {INDEXNULL, INDEXNULL};  // The last ones, with each kind.
+    // The frames of the last clean-ups, one for each value of `Alternatives`.
+    int cleanUpFrames_[2] = {INDEXNULL, INDEXNULL};
     std::uint32_t collection_ = 0;
     GramDecExpandCandidates candidates_;
     GramDecElementMap elementMap_;
@@ -281,10 +289,10 @@ private:
     Array<WordArc> expandArcs_;
 };
 
-/// The cost of the cheapest arc with a label from one state to another.
+/// The cost of the cheapest arc with this label between two states.
 ModelScore getTransitionCost(const Fsm* fsm, unsigned long long from, unsigned long long to,
                              unsigned int label);
-/// Any word below the node.
+/// The dictionary's entry of any word below the node.
 int getArbitrarySuccessorDictX(const GramDecNode* node);
 bool contains(const Array<CustomAllocPtr<GramDecBacktraceLink>>& links,
               const GramDecBacktraceLink* link);

@@ -1,4 +1,4 @@
-// What the grammar decoder has recognised.
+// The results of the grammar decoder.
 
 #include <algorithm>
 
@@ -14,7 +14,7 @@ ModelScore getTransitionCost(const Fsm* fsm, unsigned long long from, unsigned l
     ModelScore cost = WORSTSCORE;
     const Ref<FsmArcIterator> arc = fsm->arcs(from);
     for (bool more = arc->seekLabel(label); more; more = arc->nextArc(true)) {
-        // Of parallel arcs the search takes the cheapest one.
+        // When several arcs lead there, the search takes the cheapest one.
         if (arc->next == to) cost = min(cost, arc->cost);
     }
     return cost;
@@ -31,7 +31,8 @@ bool contains(const Array<CustomAllocPtr<GramDecBacktraceLink>>& links,
     return std::ranges::any_of(links, [&](const auto& l) { return l.get() == link; });
 }
 
-/// Null behind the beginning, and for a link that was freed.
+/// The link where the token's word began. Null for the beginning of the utterance, and when the
+/// link was freed.
 const GramDecBacktraceLink* GrammarDecoder::linkBefore(const TrellisToken& token) const {
     return token.index() == TrellisToken::kNoIndex ? nullptr
                                                    : links_[static_cast<int>(token.index())].get();
@@ -53,7 +54,8 @@ ModelScore GrammarDecoder::acousticScore(const GramDecBacktraceLink& from,
     return ScoreBase::limit(totalOf(word, exit) - totalOf(from, entry) - cost.raw());
 }
 
-/// `WORSTSCORE` where the machine does not accept, unless the weight is 0.
+/// What it costs to end in the state: `WORSTSCORE` where the machine doesn't accept, unless the
+/// weight is 0.
 ModelScore GrammarDecoder::weightedFinalCost(ModelScore weight, unsigned long long state) const {
     return weight == ModelScore(0) ? weight : weigh(weight, searchedFsm_->cost(state));
 }
@@ -82,14 +84,14 @@ const GramDecBacktraceLink* GrammarDecoder::getBestFinalLink(ModelScore weight) 
 
 // --- The best words
 
-/// Leaves off where it meets a word of the last trace: what lies before that is the same.
+/// Stops where the path meets a word of the last trace, since all words before are the same.
 void GrammarDecoder::traceTo(const GramDecBacktraceLink* word, unsigned short next) const {
     Array<Trace::Word>& words = trace_.words;
-    Array<Trace::Word> added;  // The last one first.
+    Array<Trace::Word> added;  // In reverse order: the last word first.
     int keptN = words.size();
     while (!word->isStart()) {
         const TrellisToken exit = getOverflowToken(word, next);
-        // Words may have been freed, and later ones lie in their places.
+        // Some words may have been freed, and their memory used for later ones.
         while (keptN > 0 && words[keptN - 1].item.to > word->frame) --keptN;
         if (keptN > 0) {
             const Trace::Word& known = words[keptN - 1];
@@ -182,20 +184,20 @@ Ref<LabelMap> GrammarDecoder::getLabel(ScoreCache* cache, ModelScore weight, int
 
 // --- The word lattice
 
-/// Builds it from the last frame to the first.
+/// Builds a lattice from the last frame to the first.
 class GrammarDecoder::LatticeMaker {
 public:
     LatticeMaker(const GrammarDecoder& decoder, int mode)
         : decoder_(decoder), mode_(mode), lattice_(new Lattice(decoder.dict_.get())) {}
 
-    /// The ends of all sentences whose last word ended in the frame.
+    /// Adds the ends of all sentences whose last word ended in the frame.
     void putEnds(const LinkFrame& ends, ModelScore weight, ModelScore beam);
     void putWordsBefore(int to, const LinkFrame& ends);
     Ref<Lattice> get() const { return lattice_; }
 
 private:
     int putNode(int frame, const GramDecBacktraceLink& link, unsigned short next);
-    /// Whether a word that ended there leads to the node.
+    /// Whether the word ends at the node.
     bool leadsTo(const LatticeNode& node, const GramDecBacktraceLink& word) const {
         return (mode_ > 0 || decoder_.lastUnitOf(word) == node.final) &&
                (mode_ > 1 || word.state() == node.state);
@@ -204,7 +206,7 @@ private:
     const GrammarDecoder& decoder_;
     const int mode_;
     Ref<Lattice> lattice_;
-    Array<long long> rest_;  // By node the cost from there to the end.
+    Array<long long> rest_;  // By node, the cost from there to the end.
     long long threshold_ = 0;
 };
 
@@ -229,7 +231,7 @@ void GrammarDecoder::LatticeMaker::putEnds(const LinkFrame& ends, ModelScore wei
         best =
             std::min(best, decoder_.totalOf(link, decoder_.getOverflowToken(&link, InstIndexNULL)));
     });
-    // With damaged weights there may be no end at all.
+    // When weights are damaged, no path may reach the end at all.
     threshold_ = best < LLONG_MAX ? best + beam.raw() : best;
 }
 
@@ -242,7 +244,7 @@ void GrammarDecoder::LatticeMaker::putWordsBefore(int to, const LinkFrame& ends)
         const long long total = decoder_.totalOf(word, exit) + rest_[to];
         if (!exit.isReachable() || total >= threshold_) continue;
         const GramDecBacktraceLink* before = decoder_.linkBefore(exit);
-        if (!before) continue;  // The search has given it up.
+        if (!before) continue;  // The search has freed the word before.
         const unsigned short unit = decoder_.firstUnitOf(word);
         const TrellisToken entry = decoder_.getOverflowToken(before, unit);
         const ModelScore cost = decoder_.wordCost(*before, word);
@@ -252,7 +254,8 @@ void GrammarDecoder::LatticeMaker::putWordsBefore(int to, const LinkFrame& ends)
                          decoder_.acousticScore(*before, entry, word, exit, cost), cost, to, false);
         rest_[from] = total - decoder_.totalOf(*before, entry);
     }
-    // The end of a sentence that is too expensive, or words behind one that was given up.
+    // Remove a node that no word leads to: the sentence was too expensive, or the words before were
+    // freed.
     if (lattice_->nodeAt(to).fanIn == 0) lattice_->removeNode(to);
 }
 
@@ -261,7 +264,7 @@ Ref<Lattice> GrammarDecoder::lattice(ModelScore weight, ModelScore beam, int mod
     if (!final || final->isStart()) return nullptr;
     LatticeMaker maker(*this, mode);
     maker.putEnds(*findLinkFrame(final->frame), weight, beam);
-    // No sentence may end here.
+    // The lattice is empty when no sentence may end here.
     if (maker.get()->getFrameN() == 0) return maker.get();
     for (int f = final->frame; f > startFrame_; --f) {
         const LinkFrame* ends = findLinkFrame(f);

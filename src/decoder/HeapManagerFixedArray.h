@@ -6,16 +6,17 @@
 
 namespace QEL {
 
-/// A heap of limited size. Its memory is reserved at once, but only touched when it is used.
+/// A heap of limited size. The address range is reserved at once, but memory is only used when it
+/// is needed.
 class HeapManagerFixedArray : public HeapManager {
 public:
-    /// Sizes are meant for 32-bit processors; with wider pointers the heap gets as much more.
+    /// `size` is meant for 32-bit pointers. Where pointers are wider, the heap gets as much larger.
     explicit HeapManagerFixedArray(int size);
 
     using HeapManager::malloc;
     void* malloc(std::size_t size) override { return pooled_.malloc(size); }
     void free(void* block) override { pooled_.free(block); }
-    /// As given.
+    /// The size that the constructor was given.
     int getSize() const { return size_; }
 
 private:

@@ -4,12 +4,13 @@
 
 namespace QEL {
 
-/// The ends of words without the means to make further ones: enough to search with.
+/// A copy of a multiplexer that can only be read. It has all that a search needs, but can't make
+/// new items.
 class HmmMultiplexerCopy : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/decoder/HmmMultiplexerCopy", RefObject)
 
 public:
-    /// The set has the HMMs under the numbers of the multiplexer's map.
+    /// The numbers of the HMMs in `hmmSet` must be those in the multiplexer's map.
     HmmMultiplexerCopy(const HmmMultiplexer* multiplexer, HmmSet* hmmSet);
     explicit HmmMultiplexerCopy(ObjectInputStream* in);
     static Ref<HmmMultiplexerCopy> readAndConstruct(ObjectInputStream* in) {

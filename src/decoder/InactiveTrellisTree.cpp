@@ -61,7 +61,7 @@ void InactiveTrellisTree::handleWildcardWord(HmmDict* hmmDict) {
     const Array<int> models(static_cast<unsigned>(topo->getStateN()),
                             copy.hmmSet->getModeler()->getModelN());
     const int hmm = copy.hmmSet->put(topo.get(), models);
-    // An item with the same value for all neighbours.
+    // Adds an item that has the same value for all neighbours.
     const auto putItem = [&](int classN, int value) {
         const Array<int> perClass(static_cast<unsigned>(classN + 1), value);
         return copy.items.pushBack(HmmMultiplexerItem(perClass, HmmMultiplexerItem::KIND_LAST));
@@ -109,7 +109,7 @@ void InactiveTrellisTree::write(ObjectOutputStream* out) const {
     }
 }
 
-/// Tells whether the search can follow a stored tree.
+/// Checks whether the search can use a tree that was read from a file.
 struct InactiveTrellisTree::Checker {
     explicit Checker(const InactiveTrellisTree& tree)
         : tree_(tree),
@@ -119,7 +119,7 @@ struct InactiveTrellisTree::Checker {
         for (int h = 0; h < copy_.hmmSet->set().getHighWater(); ++h) {
             hmms_.pushBack(copy_.hmmSet->set().isLive(h) && hasAllModels(copy_.hmmSet->at(h)));
         }
-        // What each item can be used as.
+        // Find out for which places in a word each item fits.
         for (const HmmMultiplexerItem& item : copy_.items) {
             const bool holdsHmms = hasAll(item, hmms_);
             lefts_.pushBack(holdsHmms && item.getEntryN() == leftN_);
@@ -155,7 +155,8 @@ private:
         return node.parentX >= tree_.wordNodeN && node.parentX < tree_.nodes.size() &&
                has(rights_, node.hmmX);
     }
-    /// A parent inside of words comes first, so that walks end.
+    /// Whether node i is a valid first or inner sound. The parent of an inner sound must come
+    /// before it, so that the way to the root ends.
     bool isUnit(int i) const {
         const InactiveTrellisTreeNode& node = tree_.nodes[i];
         if (node.parentX == -1) return has(lefts_, node.hmmX);

@@ -7,15 +7,17 @@ namespace QEL {
 class HmmDict;
 
 struct InactiveTrellisTreeNode {
-    int hmmX = INDEXNULL;  ///< An HMM, or at the ends of words an item of the multiplexer.
+    /// The index of an HMM; at the beginning and the end of a word that of an item of the
+    /// multiplexer.
+    int hmmX = INDEXNULL;
     int parentX = -1;
 
     bool operator==(const InactiveTrellisTreeNode&) const = default;
 };
 
-/// All words of a dictionary as a tree in which each node knows the one before it. First come the
-/// last units of the words, by their entries; then the units inside words; then the first units. A
-/// word that can't be recognised has an empty node.
+/// All words of a dictionary as a tree in which each node knows its parent. The nodes are in this
+/// order: the last sounds of the words (by entry of the dictionary), the sounds inside words, the
+/// first sounds. A word that can't be recognised has an empty node.
 class InactiveTrellisTree : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/decoder/InactiveTrellisTree", RefObject)
 
@@ -30,13 +32,14 @@ public:
     void write(ObjectOutputStream* out) const;
 
     void constructFromHmmDict(HmmDict* hmmDict);
-    /// Gives "%wildcard" an HMM of its own, whose model is the one behind the last.
+    /// Gives the word "%wildcard" an HMM of its own. Its model has the number behind the last real
+    /// model.
     void handleWildcardWord(HmmDict* hmmDict);
 
     bool hasWord(int dictX) const {
         return dictX >= 0 && dictX < wordNodeN && nodes[dictX].hmmX != INDEXNULL;
     }
-    /// The HMMs of a word between two units, which may be `InstIndexNULL`.
+    /// The HMMs of a word between two other sounds, which may be `InstIndexNULL`.
     void getHmmArray(unsigned short leftUnit, int dictX, unsigned short rightUnit,
                      Array<int>& out) const;
     bool operator==(const InactiveTrellisTree& other) const;

@@ -5,25 +5,26 @@
 
 namespace QEL {
 
-/// The arcs of a word in a state, taken together.
+/// Sums up the arcs that a word has in a state.
 struct WordArcs {
     bool exists = false;
-    ModelScore cost = WORSTSCORE;              ///< The lowest.
-    unsigned long long target = FSMSTATENULL;  ///< None when there are several.
+    ModelScore cost = WORSTSCORE;  ///< The cost of the cheapest arc.
+    /// The state that the arc leads to; none when there are several arcs.
+    unsigned long long target = FSMSTATENULL;
 };
 
-/// Finds words in a machine, and remembers some: a search asks for the same ones in frame after
-/// frame.
+/// A cache of words and where they lead in a machine, since a search asks for the same ones in
+/// frame after frame.
 class KnownWords {
 public:
-    /// Forgets all, since costs may have changed. There are so many words at most.
+    /// Clears the cache, since costs may have changed. `wordN` limits its size.
     void start(int wordN) {
         wordN_ = wordN;
         fsm_ = nullptr;
     }
 
-    /// Asks a machine whether its costs are fixed, which may change between two searches. There is
-    /// nothing to remember where they aren't.
+    /// Takes another machine, and asks it whether its costs are fixed. They may be for one search
+    /// and not for the next. If they aren't, nothing is cached.
     bool startWith(const Fsm& fsm);
 
     WordArcs find(const Fsm& fsm, unsigned long long state, unsigned int word) {
@@ -47,7 +48,7 @@ private:
     static WordArcs findIn(const Fsm& fsm, unsigned long long state, unsigned int word);
 
     int wordN_ = 0;
-    Array<Word> words_;  // By a hash of state and word. A power of two.
+    Array<Word> words_;  // Indexed by a hash of state and word. The size is a power of two.
     Ref<const Fsm> fsm_;
     bool hasFixedCosts_ = false;
 };

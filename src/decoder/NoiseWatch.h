@@ -7,12 +7,14 @@
 
 namespace QEL {
 
-/// Compares the best path of a search with noise and other sounds, frame by frame.
+/// Tells whether the latest frames fit noise, or sounds that form no words, better than the best
+/// path of a search.
 class NoiseWatch {
 public:
-    /// What the path has cost so far, and what the last frame costs as one of these. Returns how
-    /// much more a frame costs the path, on average: the lower mean of a short and a long span, and
-    /// `-WORSTSCORE` before these are over. Noise thus has to last, and speech shows at once.
+    /// Adds a frame. `best` is what the best path has cost so far, `noise` what the last frame
+    /// costs as noise. Returns how much more a frame costs the path than noise, on average over a
+    /// short and a long time; the lower average counts. So noise has to last until it is noticed,
+    /// while speech shows at once. Returns `-WORSTSCORE` until the long time is over.
     ModelScore add(std::int64_t best, ModelScore noise) {
         noise_ += noise.raw();
         const int t = frameN_++;
@@ -27,7 +29,8 @@ private:
     static constexpr int kLong = 45;
     static constexpr int kSize = kLong + 1;
 
-    std::int64_t excess_[kSize];  // Of the last frames, from the start on.
+    // For each of the last frames how much more the path had cost than noise since the start.
+    std::int64_t excess_[kSize];
     std::int64_t noise_ = 0;
     int frameN_ = 0;
 };

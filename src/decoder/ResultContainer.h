@@ -4,7 +4,8 @@
 
 namespace QEL {
 
-/// The results of a decoder that stands still, each made once. Callers don't change them.
+/// The results of a decoder, which must not go on meanwhile. Each result is made once, and callers
+/// don't change it.
 class ResultContainer : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/decoder/ResultContainer", RefObject)
 
@@ -12,11 +13,12 @@ public:
     ResultContainer(DecoderBase* decoder, ScoreCache* scoreCache)
         : decoder_(decoder), scoreCache_(scoreCache) {}
 
-    /// Limits the results to the first n frames.
+    /// Results only cover the first n frames.
     virtual void setResultFrameN(int n);
     bool isLimited() const { return resultFrameN_ >= 0; }
     Ref<Hypo> getHypo(ModelScore weight) const;
-    /// On the states of the best hypothesis; at its end when there is none.
+    /// An iterator over the states of the best hypothesis. It is at its end when there is no
+    /// hypothesis.
     Ref<LabelIterator> getLabel(ModelScore weight) const;
     Ref<Lattice> getLattice(ModelScore weight, ModelScore beam, int mode) const;
     int getLastFinalizedFrame() const;

@@ -7,12 +7,12 @@
 
 namespace QEL {
 
-/// A sum of costs and thresholds, of which some may be `WORSTSCORE`.
+/// Adds scores. The sum is valid even if some of them are `WORSTSCORE`.
 template <class... Scores>
 inline ModelScore sumOf(Scores... scores) {
     return ModelScore::fromRawSaturated((std::int64_t{scores.raw()} + ...));
 }
-/// The same with one addition.
+/// The same for two scores.
 inline ModelScore sumOf(ModelScore a, ModelScore b) {
     int sum;
     if (!__builtin_add_overflow(a.raw(), b.raw(), &sum)) [[likely]]
@@ -20,25 +20,27 @@ inline ModelScore sumOf(ModelScore a, ModelScore b) {
     return ModelScore::fromRaw(b.raw() < 0 ? INT_MIN : INT_MAX);
 }
 
-/// What a search has taken off its scores. They grow, and after some ten minutes without a pause
-/// they would reach `WORSTSCORE`. What was recorded keeps its numbers: whoever compares two frames
-/// adds `at` of each.
+/// Keeps track of what a search has subtracted from its scores. Scores grow, and after some ten
+/// minutes without a pause they would reach `WORSTSCORE`, so the search lowers them from time to
+/// time. Scores that were recorded before aren't changed: to compare scores of two frames, add
+/// `at(frame)` to each.
 class ScoreBase {
 public:
-    /// A search whose best score passes this takes it off all scores.
+    /// When its best score is above this, a search lowers all scores.
     static constexpr ModelScore kLimit = ModelScore::fromRaw(1 << 29);
-    /// The highest score of a search that is alive.
+    /// The highest score that a path may have.
     static constexpr ModelScore kWorstAlive = ModelScore::fromRaw(0x3FF00000);
 
-    /// What to take off all scores, mostly 0. Words with a huge bonus take them down. Then it is
-    /// half, since paths inside these words are still without it.
+    /// What to subtract from all scores, mostly 0. Below 0 when words with a huge bonus have made
+    /// the scores too low. Then it is only half of the best score, since paths inside such words
+    /// don't have the bonus yet.
     static constexpr ModelScore excessOf(ModelScore best) {
         if (best > kLimit) return best;
         return ModelScore::fromRaw(best < -kLimit ? best.raw() / 2 : 0);
     }
 
     void clear() { steps_.resize(0); }
-    /// From the frame on, scores are lower by this much more.
+    /// Notes that scores are lower by `by` from this frame on.
     void lower(int frame, ModelScore by) { steps_.pushBack({frame, total() + by.raw()}); }
     long long total() const { return steps_.empty() ? 0 : steps_.back().sum; }
     long long at(int frame) const {
@@ -46,7 +48,7 @@ public:
         while (i > 0 && steps_[i - 1].frame > frame) --i;
         return i == 0 ? 0 : steps_[i - 1].sum;
     }
-    /// A sum from the start of the utterance as the score of a search that is alive.
+    /// Turns a sum from the start of the utterance into a score that a path may have.
     static ModelScore limit(long long sum) {
         return ModelScore::fromRaw(static_cast<int>(sum > kWorstAlive.raw() ? kWorstAlive.raw()
                                                     : sum < INT_MIN         ? INT_MIN

@@ -11,7 +11,8 @@ void SoundsAhead::setPassages(const IndexSet<int, LongPair>& passages) {
                             .stamp = 0,
                             .slot = static_cast<unsigned char>(passage.first)});
     }
-    stamp_ = 1;  // No passage has it: this frame asks for the costs of the new ones.
+    // No passage has this stamp yet, so their costs will be computed when they are needed.
+    stamp_ = 1;
 }
 
 void SoundsAhead::startFrame(FastMatch* fastMatch, Range range, const Weights& weights,
@@ -38,7 +39,7 @@ void SoundsAhead::startFrame(FastMatch* fastMatch, Range range, const Weights& w
         passagesAhead_ = &fastMatch->findPassages();
     }
     if (++stamp_ == 0) {
-        // No cost may pass for one of this frame.
+        // The stamps start again from 1, so an old one must not look like that of this frame.
         for (Passage& passage : passages_) passage.stamp = 0;
         stamp_ = 1;
     }

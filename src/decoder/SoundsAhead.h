@@ -8,19 +8,19 @@
 
 namespace QEL {
 
-/// What the next frames cost the paths in a tree of words, by the sounds that these are in or may
-/// enter. The fast match judges that: each sound by itself or, in large trees, passages from a
-/// sound into those that follow it.
+/// Tells how well the next frames fit the sounds that a path is in or may enter: a path in an
+/// unfitting sound gets an extra cost. The fast match scores the sounds, either each by itself or,
+/// in large trees, as passages. A passage is a sound together with those that may follow it.
 class SoundsAhead {
 public:
     enum class Range {
-        Window,   ///< Of the fast match, without passages.
-        Further,  ///< Some frames behind it.
+        Window,   ///< The frames in the fast match's window. Passages aren't used.
+        Further,  ///< Some frames behind the window, too.
         Furthest  ///< All frames that the fast match keeps.
     };
-    /// How much the next frames count in the present one.
+    /// How much the next frames count, compared to the present one.
     struct Weights {
-        // For paths in a sound. In the last ones of words as in roots, or not at all.
+        // For paths inside a sound. The last sounds of words count like roots, or not at all.
         ModelScore inRoots{0};
         ModelScore inNodes{0};
         bool countInLeafs = false;
@@ -30,14 +30,16 @@ public:
         ModelScore toLeafs{0};
     };
 
-    /// The passages of the tree: each a slot of the fast match, and as bits those that may follow.
+    /// Sets the passages of the tree: the slot of each sound in the fast match, and the slots that
+    /// may follow as bits.
     void setPassages(const IndexSet<int, LongPair>& passages);
 
-    /// To be called when the fast match, or none, knows the next frames. No path in a sound pays
-    /// more than `most`, so that the best one stays.
+    /// Call it in each frame when the fast match has scored the next frames. `fastMatch` may be
+    /// null. The extra cost of a path inside a sound is `most` at most, so that the best path
+    /// stays.
     void startFrame(FastMatch* fastMatch, Range range, const Weights& weights, ModelScore most);
 
-    // For paths in a sound.
+    // The extra cost of paths inside a sound.
     ModelScore costIn(const ActiveTrellisRoots::Item& item) const {
         if (weights_.inRoots == ModelScore(0)) return ModelScore(0);
         if (range_ == Range::Window) return costIn(rootCosts_, item.hmm);
@@ -52,7 +54,7 @@ public:
         }
         return min(passagesAhead_->costOf(leaf.fastMatchIndex, leaf.followers), most_);
     }
-    /// What paths in an element with this passage pay. Many elements have the same one.
+    /// The extra cost of paths in all elements with this passage.
     ModelScore costOfPassage(int passage) const {
         Passage& p = passages_[passage];
         if (p.stamp != stamp_) {
@@ -62,14 +64,14 @@ public:
         return p.cost;
     }
 
-    // For paths that enter a sound.
+    // The extra cost of paths that enter a sound.
     ModelScore costToRoot(int slot) const { return weigh(weights_.toRoots, costOfWindow(slot)); }
     ModelScore costToLeaf(int slot) const { return weigh(weights_.toLeafs, costOfWindow(slot)); }
     ModelScore costToNode(int slot, int passage) const {
         return weigh(weights_.toNodes,
                      range_ == Range::Window ? costOfWindow(slot) : costOfPassage(passage));
     }
-    /// The lowest of all passages from there. Only with the range `Furthest`.
+    /// The lowest cost of all passages from this sound. Only for the range `Furthest`.
     ModelScore leastCostToNode(int slot) {
         ModelScore& least = leastCosts_[slot];
         if (least == kNotFound) least = weigh(weights_.toNodes, costOfPassageFrom(slot));
@@ -81,7 +83,7 @@ private:
 
     struct Passage {
         std::uint64_t followers;
-        ModelScore cost;  // In the frame with the stamp.
+        ModelScore cost;  // Valid in the frame that has this stamp.
         std::uint16_t stamp;
         unsigned char slot;
     };
@@ -95,7 +97,7 @@ private:
         return costs.empty() ? ModelScore(0)
                              : costIn(costs, fastMatch_->slotOf(hmm.getFirstModel()));
     }
-    /// What it costs to go from a sound into any other.
+    /// The cost of going from a sound to any other one.
     ModelScore costOfPassageFrom(int slot) const {
         return min(passagesAhead_->costOf(slot, PassageMatch::kAnySlot), most_);
     }
@@ -106,16 +108,17 @@ private:
     }
 
     FastMatch* fastMatch_ = nullptr;
-    const PassageMatch* passagesAhead_ = nullptr;  // Not with the range `Window`.
+    const PassageMatch* passagesAhead_ = nullptr;  // Null for the range `Window`.
     Range range_ = Range::Window;
     Weights weights_;
     ModelScore most_{0};
-    // By slot what the window costs paths in roots and nodes: empty for nothing.
+    // The extra cost of paths in roots and nodes, by slot, for the range `Window`. Empty when there
+    // is none.
     Array<ModelScore> rootCosts_;
     Array<ModelScore> nodeCosts_;
     mutable Array<Passage> passages_;
-    std::uint16_t stamp_ = 0;       // Of this frame.
-    Array<ModelScore> leastCosts_;  // By slot, with one for no slot.
+    std::uint16_t stamp_ = 0;       // The stamp of the present frame.
+    Array<ModelScore> leastCosts_;  // By slot. One more is for sounds without a slot.
 };
 
 }  // namespace QEL

@@ -4,7 +4,7 @@
 
 namespace QEL {
 
-/// Its upper bits are the best ones.
+/// A hash of a state and a number. Its upper bits are the best ones.
 inline std::uint32_t hashOfState(unsigned long long state, std::uint32_t number) {
     const auto low = static_cast<std::uint32_t>(state);
     const auto high = static_cast<std::uint32_t>(state >> 32);

@@ -11,12 +11,14 @@ namespace QEL {
 
 namespace {
 
-/// With more arcs it takes less time to ask for the words below the few roots that matter.
+/// States with more arcs count as large: it then takes less time to ask for the words below the few
+/// roots that matter than to list all arcs.
 constexpr int kFewArcs = 64;
-// Places for states with few arcs: as many as an utterance with a large grammar asks for.
+// How many states with few arcs are kept: as many as an utterance with a large grammar needs.
 constexpr int kLeastSmallN = 32;
 constexpr int kMostSmallN = 1024;
-// With more elements below a root, most of them lead to none of few words.
+// Roots with more elements than this get a list of places, since a few words leave most elements
+// without any cost.
 constexpr int kShortLine = 32;
 
 /// Sorts the places from `first` on by position and keeps the lowest cost of each.
@@ -41,15 +43,16 @@ TrellisCostTree::TrellisCostTree(TrellisTree* tree) : fillerLmCost_(tree->filler
     scratch_.resize(wordN + 1);
 }
 
-/// Level by level, so that the elements behind the same one are side by side.
+/// Numbers the elements below a root level by level, so that those with the same parent are side by
+/// side.
 void TrellisCostTree::buildRoot(std::uint32_t root, TrellisTree* tree) {
     struct Word {
         unsigned int word;
-        int place;  // Among the successors.
+        int place;  // The index in `wordSlots`.
     };
     TrellisCostSubtree& subtree = subtrees_[root];
     Array<Word> words;
-    Array<int> nodes;  // By position. None for the root.
+    Array<int> nodes;  // By position. The root itself has none.
     nodes.pushBack(INDEXNULL);
     subtree.parents.pushBack(kNone);
     for (int p = 0; p < nodes.size(); ++p) {
@@ -57,7 +60,8 @@ void TrellisCostTree::buildRoot(std::uint32_t root, TrellisTree* tree) {
         int node = nodes[p];
         int leaf;
         int child;
-        // An element with a single successor shares its place.
+        // An element with a single child and no words has the same costs as the child, so both
+        // share a position.
         for (bool isLink = true; isLink; node = child) {
             const bool isRoot = node == INDEXNULL;
             (isRoot ? tree->roots_[root].costIndex : tree->nodes_[node].costIndex) = {root,
@@ -81,7 +85,7 @@ void TrellisCostTree::buildRoot(std::uint32_t root, TrellisTree* tree) {
         }
         subtree.successors.pushBack(n);
     }
-    // Language models have their costs by word.
+    // Sort by word, since language models look up their costs in this order.
     std::sort(words.begin(), words.end(), [](const Word& a, const Word& b) {
         return a.word < b.word || (a.word == b.word && a.place < b.place);
     });
@@ -111,7 +115,7 @@ void TrellisCostTree::fillCostLine(std::uint32_t root, Array<ModelScore>& line,
     arcs->minCost(subtree.words, scratch_);
     ModelScore* const costs = scratch_.data();
     costs[subtree.words.size()] = fillerLmCost_;
-    // From the last one on, since each needs those behind it.
+    // Goes from the last element to the first, since each needs the costs of those below it.
     line.resize(subtree.successors.size());
     const ModelScore* behind = line.end();
     const int* slot = subtree.wordSlots.end();
@@ -126,7 +130,8 @@ void TrellisCostTree::fillCostLine(std::uint32_t root, Array<ModelScore>& line,
 
 void TrellisCostTree::lowerCosts(const TrellisCostWord& word, ModelScore* line) const {
     const Array<std::uint32_t>& parents = subtrees_[word.root].parents;
-    // Where a cheaper word was, it was in all elements before, too.
+    // Stops at the first element with a cheaper word: all elements above have a cost as low as
+    // that.
     for (std::uint32_t p = word.position; p != kNone && word.cost < line[p]; p = parents[p]) {
         line[p] = word.cost;
     }
@@ -167,13 +172,13 @@ TrellisCostCache::TrellisCostCache(TrellisTree* tree, unsigned int cacheSize, Fs
 
 ModelScore TrellisCostCache::entryCostOf(int root, ModelScore lowest) const {
     if (lowest >= WORSTSCORE) return kNever;
-    // A huge bonus must not make the cost look unknown.
+    // A huge bonus must not make the cost equal to `kUnknown`.
     const ModelScore lowestKnown = ModelScore::fromRaw(kUnknown.raw() + 1);
     return max(sumOf(weigh(weight_, lowest), rootCosts_[root]), lowestKnown);
 }
 
 void TrellisCostCache::findOther(unsigned long long state) {
-    // Nothing is known should the machine throw.
+    // If the machine throws, nothing is known of the state.
     isLastKnown_ = false;
     lastState_ = state;
     if (newestLarge_ != largeStates_.none && largeStates_.keyAt(newestLarge_) == state) {
@@ -183,7 +188,7 @@ void TrellisCostCache::findOther(unsigned long long state) {
     if (small.holds(state)) return answerSmall(small);
     const int known = largeStates_.find(state);
     if (known != largeStates_.none && largeStates_.valueAt(known).arcs) return answerLarge(known);
-    // An iterator of its own: the machine may hand out this one again.
+    // This is a copy, since the machine may use the same iterator for its next answer.
     const Ref<FsmArcIterator> arcs = fsm_->arcs(state)->copy();
     arcs->compile();
     if (arcs->size() > kFewArcs) {
@@ -208,7 +213,8 @@ void TrellisCostCache::answerLarge(int slot) {
     isLastKnown_ = true;
 }
 
-/// Only makes room: of hundreds of roots an utterance needs some, which are filled then.
+/// Only prepares the state: an utterance needs few of the hundreds of roots, and their costs are
+/// found when somebody asks for them.
 void TrellisCostCache::fillLarge(LargeState& large, const Ref<FsmArcIterator>& arcs) {
     large.arcs = nullptr;
     for (int root : large.filledLines) large.lines[root].resize(0);
@@ -233,8 +239,8 @@ void TrellisCostCache::fill(std::uint32_t root) {
 
 // --- States with few arcs
 
-/// One of two places: with a single one, some states would always take it from each other. A new
-/// state gets the one that was used longest ago.
+/// Each state has two possible places: with a single one, some states would always replace each
+/// other. A new state takes the place that was used longest ago.
 TrellisCostCache::SmallState& TrellisCostCache::placeInSmall(unsigned long long state) {
     const auto hash = static_cast<std::uint32_t>(state ^ state >> 32) * 0x9E3779B1u;
     const int place = static_cast<int>(hash >> 16) & (smallStates_.size() - 1);
@@ -293,7 +299,8 @@ void TrellisCostCache::fillSmall(SmallState& small, FsmArcIterator& arcs) {
             {root, entryCost, 0, SmallRoot::kFillerLine, classOfRoot_[root], -1});
         if (!hasFillers) listCosts({first, word}, small);
     }
-    // From the last one on, so that each hint is the first root that it may mean.
+    // Goes from the last root to the first, so that each hint leads to the first root with these
+    // last bits.
     for (int i = small.roots.size() - 1; i >= 0; --i) {
         small.hints[small.roots[i] & (SmallState::kHintN - 1)] =
             static_cast<signed char>(std::min(i, 127));
@@ -333,7 +340,7 @@ TrellisCosts TrellisCostCache::costsInSmallState(std::uint32_t root) {
     return TrellisCosts({places, places + found->placeN});
 }
 
-/// Fillers are not among the words of the arcs.
+/// Fillers have lines of their own, since the words of the state's arcs don't contain them.
 const ModelScore* TrellisCostCache::fillerLineOf(std::uint32_t root) {
     Array<FillerLine>& lines = lastSmall_->fillerLines;
     for (const FillerLine& line : lines) {
@@ -355,7 +362,7 @@ bool TrellisCostCache::nextFrame() {
 }
 
 String TrellisCostCache::toString() const {
-    // Nothing counts look-ups, so the shares are those of nothing.
+    // Nothing counts the look-ups, so the shares are those of 0 look-ups.
     StringBuffer text;
     text->append_("cacheSize:%d n:0 missN:0 (-nan%%) buildN:0 (-nan%%", cacheSize_);
     return text;

@@ -10,8 +10,8 @@ namespace QEL {
 
 class TrellisTree;
 
-/// The place of a tree element in the look-ahead. Elements that follow the same one have places
-/// side by side.
+/// Tells where the look-ahead has the costs of a tree element. Elements with the same parent have
+/// neighbouring positions.
 struct TrellisCostIndex {
     std::uint32_t root = 0;
     std::uint32_t position = 0;
@@ -20,22 +20,23 @@ struct TrellisCostIndex {
 /// A word that can follow in a state.
 struct TrellisCostWord {
     int root;
-    std::uint32_t position;  ///< That of the last element before its end.
+    std::uint32_t position;  ///< The position of the last element before the word's end.
     ModelScore cost;
 };
 
-/// An element that leads to words, and the lowest cost of these.
+/// The position of an element that leads to words, and the lowest cost of these words.
 struct TrellisCostPlace {
     std::uint32_t position;
     ModelScore cost;
 };
 
-/// What the elements below a root cost in a state: `WORSTSCORE` where no word can follow.
+/// The look-ahead costs of all elements below a root, for one state of the machine. An element
+/// costs `WORSTSCORE` when no word can follow there.
 class TrellisCosts {
 public:
-    /// By position.
+    /// Takes a line with a cost for each position.
     explicit TrellisCosts(const ModelScore* line) : line_(line) {}
-    /// By ascending position only those that lead to words.
+    /// Takes a list of those elements that lead to words, by ascending position.
     explicit TrellisCosts(ArrayRange<TrellisCostPlace> places) : places_(places) {}
 
     ModelScore operator[](std::uint32_t position) const {
@@ -43,7 +44,8 @@ public:
         const TrellisCostPlace* const place = from(position);
         return place != places_.end() && place->position == position ? place->cost : WORSTSCORE;
     }
-    /// Calls f(i, cost) for those that lead to words, of n elements from a position on.
+    /// Looks at n elements from position `first` on. Calls f(i, cost) for each one that leads to
+    /// words, where `first` + i is its position.
     template <class F>
     void forEach(std::uint32_t first, int n, F f) const {
         if (line_) {
@@ -75,7 +77,7 @@ private:
     ArrayRange<TrellisCostPlace> places_;
 };
 
-/// What follows an element in the look-ahead.
+/// How many elements and words follow an element.
 struct TrellisCostSuccessors {
     int elementN = 0;
     int wordN = 0;
@@ -84,28 +86,30 @@ struct TrellisCostSuccessors {
 /// Finds the lowest cost of the words below each element of a tree.
 class TrellisCostTree {
 public:
-    /// Writes the elements' cost indices.
+    /// Writes into each element of the tree its `costIndex`.
     explicit TrellisCostTree(TrellisTree* tree);
 
     /// The lowest cost of the words below a root.
     ModelScore lowestCost(std::uint32_t root, FsmArcIterator* arcs) const;
     void fillCostLine(std::uint32_t root, Array<ModelScore>& line, FsmArcIterator* arcs) const;
-    /// For one word of few: lowers the costs of the elements that lead to it.
+    /// Lowers the costs of the elements that lead to the word. Used when a state has few words.
     void lowerCosts(const TrellisCostWord& word, ModelScore* line) const;
-    /// Adds the elements that lead to the word, the last one first.
+    /// Adds the elements that lead to the word to `places`, the last one first.
     void listCosts(const TrellisCostWord& word, Array<TrellisCostPlace>& places) const;
     int getLineSize(std::uint32_t root) const { return subtrees_[root].successors.size(); }
-    /// Whether fillers begin there, which are not among a state's words.
+    /// Whether fillers begin at the root. The machine's arcs don't contain them.
     bool hasFillers(std::uint32_t root) const { return subtrees_[root].hasFillers; }
 
 private:
     static constexpr std::uint32_t kNone = 0xFFFFFFFF;
 
     struct TrellisCostSubtree {
-        Array<TrellisCostSuccessors> successors;  // By position.
-        Array<int> wordSlots;                     // Of the words among them.
-        Array<std::uint32_t> parents;  // By position that of the element before, or none.
-        Array<unsigned int> words;     // By slot. One more slot serves all fillers.
+        Array<TrellisCostSuccessors> successors;  // By position of the element.
+        // For all words below the root, in the order of the elements, the index in `words`.
+        Array<int> wordSlots;
+        Array<std::uint32_t> parents;  // By position of an element that of its parent, or `kNone`.
+        // The different words of the tree. One more index stands for all fillers.
+        Array<unsigned int> words;
         bool hasFillers = false;
     };
 
@@ -116,8 +120,8 @@ private:
     Array<TrellisCostSubtree> subtrees_;
 };
 
-/// Looks ahead in the language model: the lowest cost of all words that a path through an element
-/// can still become, for the states asked for most recently.
+/// The look-ahead in the language model: tells for a tree element what the cheapest word costs that
+/// a path there can still become. Keeps the answers for the latest states.
 class TrellisCostCache : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/decoder/TrellisCostCache", RefObject)
 
@@ -125,25 +129,27 @@ public:
     TrellisCostCache(TrellisTree* tree, unsigned int cacheSize, Fsm* fsm, int = 0);
 
     static constexpr ModelScore kUnknown = ModelScore::fromRaw(INT_MIN);
-    /// The entry cost when no word can follow.
+    /// The value of `entryCost` when no word can follow.
     static constexpr ModelScore kNever = ModelScore::fromRaw(INT_MAX);
 
-    /// `WORSTSCORE` when no word below the element can follow.
+    /// Returns `WORSTSCORE` when no word below the element can follow.
     ModelScore cost(TrellisCostIndex index, unsigned long long state) {
         return costsBelow(index.root, state)[index.position];
     }
-    /// What it costs at least to begin a word there, or `kUnknown`.
+    /// The lowest cost of beginning a word at the root, or `kUnknown` if nobody has looked it up
+    /// yet.
     ModelScore entryCost(int root, unsigned long long state) {
         find(state);
         if (lastLarge_) return lastLarge_->entryCosts[root];
         const SmallRoot* const found = lastSmall_->find(root);
         return found ? found->entryCost : kNever;
     }
-    /// Finds that of a root in the last state: much less work than the costs below it, and most
-    /// roots are left alone then.
+    /// Looks up the entry cost of a root in the last state. This is much less work than
+    /// `costsBelow`, and most roots turn out too expensive.
     ModelScore findEntryCost(int root);
-    /// Calls f(root, entryCost) for the roots of a class of first sounds below which words can
-    /// follow, ascending. False where many can. `f` may ask for no other state.
+    /// Calls f(root, entryCost), by ascending number, for the roots that belong to a class of first
+    /// sounds and lead to words that can follow. Returns false, without any call, for a state with
+    /// many arcs. `f` must not ask for another state.
     template <class F>
     bool forEachFewRoot(unsigned long long state, int firstClass, F f) {
         find(state);
@@ -155,7 +161,7 @@ public:
         }
         return true;
     }
-    /// The costs of all elements below a root. Valid until the next question.
+    /// The costs of all elements below a root. Valid until the next call.
     TrellisCosts costsBelow(std::uint32_t root, unsigned long long state) {
         find(state);
         if (!lastLarge_) return costsInSmallState(root);
@@ -163,7 +169,8 @@ public:
         if (line.empty()) fill(root);
         return TrellisCosts(line.data());
     }
-    /// Lets the processor fetch what it needs soon for a state with few arcs, in two steps.
+    /// Tells the processor to fetch the data of a state with few arcs, in two steps: call
+    /// `prefetch` first and `prefetchRoots` a little later.
     void prefetch(unsigned long long state) {
         const SmallState* const small = &placeInSmall(state);
         __builtin_prefetch(small);
@@ -172,19 +179,20 @@ public:
     void prefetchRoots(unsigned long long state) {
         __builtin_prefetch(placeInSmall(state).costsOfRoots.data());
     }
-    /// Prefetches the costs below a root, if the last state was this one and had many arcs.
+    /// Does the same for the costs below a root, if this was the last state and has many arcs.
     void prefetchCosts(std::uint32_t root, unsigned long long state) const {
         if (state != lastState_ || !isLastKnown_ || !lastLarge_) return;
         __builtin_prefetch(lastLarge_->lines[root].data());
     }
-    /// Ends a frame. Returns whether it asked for far more states than the cache holds.
+    /// Ends a frame. Returns whether more states were needed in it than the cache can hold by far.
     bool nextFrame();
     String toString() const override;
 
 private:
     struct LargeState {
-        Ref<FsmArcIterator> arcs;        // None where the machine failed.
-        Array<Array<ModelScore>> lines;  // By root; empty until it is needed.
+        Ref<FsmArcIterator> arcs;  // Null when the machine has thrown.
+        // By root the costs of its elements; empty until somebody needs them.
+        Array<Array<ModelScore>> lines;
         Array<int> filledLines;
         Array<ModelScore> entryCosts;
         int lastFrame = -1;
@@ -193,35 +201,38 @@ private:
         std::uint32_t root;
         Array<ModelScore> costs;
     };
-    /// A root below which words can follow in a state with few arcs.
+    /// A root that leads to words which can follow, in a state with few arcs.
     struct SmallRoot {
-        // In place of a number of places:
-        static constexpr int kLine = -1;        // The costs of all its elements are in `lines`.
-        static constexpr int kFillerLine = -2;  // They are in `fillerLines`.
+        // Special values of `placeN`:
+        static constexpr int kLine = -1;        // The costs of all elements are in `lines`.
+        static constexpr int kFillerLine = -2;  // The costs are in `fillerLines`.
 
         int root;
         ModelScore entryCost;
-        int first;  // Of its places, or of its costs in `lines`.
+        int first;  // The index of its first element in `places` or `lines`.
         int placeN;
         int firstClass;
-        int next;  // With the same last bits of the class, or -1.
+        int next;  // The next root with the same last bits of `firstClass`, or -1.
     };
-    /// With few arcs. Grammars have thousands of such states, so each takes little room.
+    /// A state with few arcs. Grammars have thousands of such states, so each needs little memory.
     struct SmallState {
         static constexpr int kHintN = 16;
 
         unsigned long long state = 0;
         bool isKnown = false;
         int lastFrame = -1;
-        // By the last bits of a number: where the roots with these bits begin in `roots`, at most
-        // 127. Less than 0 when there are none.
+        // Where to begin the search for a root in `roots`, by the last bits of the root's number:
+        // at most 127, less than 0 when there is no such root.
         signed char hints[kHintN];
-        short firstOfClass[kHintN];      // Likewise by the last bits of a class, or -1.
-        Array<int> roots;                // Ascending.
-        Array<SmallRoot> costsOfRoots;   // Likewise.
-        Array<ModelScore> lines;         // Of roots with few elements, for each of them.
-        Array<TrellisCostPlace> places;  // Of roots with many.
-        Array<FillerLine> fillerLines;   // Of roots with fillers, as far as they were needed.
+        short firstOfClass[kHintN];     // The first root by the last bits of its class, or -1.
+        Array<int> roots;               // In ascending order.
+        Array<SmallRoot> costsOfRoots;  // In the same order as `roots`.
+        // The costs of roots with few elements, one for each element.
+        Array<ModelScore> lines;
+        // The costs of roots with many elements, for those that lead to words.
+        Array<TrellisCostPlace> places;
+        // The costs of roots with fillers, made when somebody needs them.
+        Array<FillerLine> fillerLines;
 
         bool holds(unsigned long long s) const { return state == s && isKnown; }
         const SmallRoot* find(int root) const {
@@ -256,25 +267,27 @@ private:
     TrellisCosts costsInSmallState(std::uint32_t root);
     const ModelScore* fillerLineOf(std::uint32_t root);
 
-    const TrellisTree* tree_;  // Owns this.
+    const TrellisTree* tree_;  // The tree owns this cache.
     int rootN_;
     ModelScore weight_;
     Array<ModelScore> rootCosts_;
-    Array<int> classOfRoot_;         // Of its last class of first sounds.
-    Array<ModelScore> fillerCosts_;  // By root what it costs to begin a filler there.
+    // For each root the last class of first sounds that it belongs to.
+    Array<int> classOfRoot_;
+    Array<ModelScore> fillerCosts_;  // For each root what it costs to begin a filler there.
     Array<int> fillerRoots_;
     TrellisCostTree costTree_;
     Ref<Fsm> fsm_;
     int cacheSize_;
     LruMap<unsigned long long, LargeState> largeStates_;
-    int newestLarge_ = LruMap<unsigned long long, LargeState>::none;  // The slot used last.
-    Array<SmallState> smallStates_;  // By a hash of the state. A power of two.
-    Array<TrellisCostWord> words_;   // Of the state that is being filled.
+    // The index of the large state that was used last.
+    int newestLarge_ = LruMap<unsigned long long, LargeState>::none;
+    Array<SmallState> smallStates_;  // Indexed by a hash of the state. The size is a power of two.
+    Array<TrellisCostWord> words_;   // The words of the state that is being filled in.
     int frameCount_ = 0;
     int frameRequestN_ = 0;
     unsigned long long lastState_ = 0;
     bool isLastKnown_ = false;
-    LargeState* lastLarge_ = nullptr;  // Null for a small one.
+    LargeState* lastLarge_ = nullptr;  // Null when the last state has few arcs.
     SmallState* lastSmall_ = nullptr;
 };
 

@@ -10,7 +10,8 @@
 
 namespace QEL {
 
-/// Nearly all HMMs have three or six states. To call a function for their rows would take longer.
+/// Copies a row of tokens. Nearly all HMMs have three or six states; for these it is faster not to
+/// call a function.
 inline void copyTokens(const TrellisToken* row, int tokenN, TrellisToken* to) {
     if (tokenN == 4) {
         std::memcpy(to, row, 4 * sizeof *row);
@@ -21,19 +22,19 @@ inline void copyTokens(const TrellisToken* row, int tokenN, TrellisToken* to) {
     }
 }
 
-/// What a search needs of an HMM in each frame, beside its tokens. HMMs themselves are all over the
-/// memory, and a large tree has thousands, so this takes 16 bytes.
+/// The data of an HMM that a search needs in each frame. They take 16 bytes and can lie side by
+/// side, while the HMMs themselves are spread over the memory, and a large tree has thousands.
 class TrellisHmm {
 public:
     TrellisHmm() = default;
-    /// The HMM has to stay.
+    /// The HMM must live as long as this object.
     explicit TrellisHmm(const Hmm& hmm);
 
-    /// Of a row: one for each state and one for leaving.
+    /// The size of a row: a token for each state, and one for the path that leaves the HMM.
     int getTokenN() const { return isPlain() ? tokenN_ : hmm_->getStateN() + 1; }
     int getFirstModel() const { return isPlain() ? models_[0] : hmm_->getModels()[0]; }
 
-    /// Takes a row of tokens through a frame. Returns the best cost.
+    /// Takes a row of tokens through a frame. Returns the best score.
     ModelScore evaluate(TrellisToken* row, const ScoreCache& cache) const {
         if (!isPlain()) {
             return hmm_->getTopo()->evaluate(hmm_->getModels(), row, getTokenN(), cache);
@@ -46,18 +47,19 @@ public:
 
     enum class Wanted {
         Reached,
-        Soon,  ///< And those behind them.
+        Soon,  ///< Also the states right behind those that were reached.
         All
     };
-    /// Marks the models of the states that a row has reached, or of more. Whether it marked all.
+    /// Marks the models of the states that a row has reached, or of more states. Returns whether
+    /// all of the HMM's models are marked now.
     bool markModels(BitSet& marked, const TrellisToken* row, Wanted wanted) const {
         if (tokenN_ <= kMost || wanted == Wanted::All) return markOneByOne(marked, row, wanted);
-        // By far the most frequent case. Without branches.
+        // This is by far the most frequent case, so it has no branches.
         std::uint32_t* const words = marked.words().data();
         const auto mark = [&](int m, std::uint32_t isWanted) {
             words[models_[m] >> 5] |= isWanted << (models_[m] & 31);
         };
-        // The state that has to be reached for the second model.
+        // The number of the state that must be reached before the second model is needed.
         const int step = isDoubled() ? 2 : 1;
         const int s = wanted == Wanted::Soon ? step - 1 : step;
         const std::uint32_t first{row[0].isReachable()};
@@ -70,10 +72,12 @@ public:
     }
 
 private:
-    static constexpr int kMost = 3;                  // Models that have room here.
-    static constexpr int kDoubledN = 2 * kMost + 1;  // Tokens of an HMM with `Doubled` models.
+    static constexpr int kMost = 3;  // So many models fit in here.
+    // The number of tokens when the models are `Doubled`.
+    static constexpr int kDoubledN = 2 * kMost + 1;
 
-    /// By state. The HMMs of long sounds have six states, of which each two have the same model.
+    /// Gives the model of a state in an HMM with six states, where each two neighbouring states
+    /// have the same model. Long sounds have such HMMs.
     struct Doubled {
         const std::uint16_t* models;
         int operator[](int s) const { return models[s / 2]; }
@@ -86,10 +90,12 @@ private:
 
     union {
         const Hmm* hmm_ = nullptr;
-        const TopoFwd* forward_;  // Of a plain HMM: one that goes forward, with its models here.
+        // Only used when the HMM is plain: then paths go from state to state, and the models fit in
+        // here.
+        const TopoFwd* forward_;
     };
     std::uint16_t models_[kMost];
-    std::uint16_t tokenN_ = 0;  // Of a plain one, else 0.
+    std::uint16_t tokenN_ = 0;  // 0 when the HMM isn't plain.
 };
 
 }  // namespace QEL

@@ -10,8 +10,8 @@ constexpr float kSilentShare = 0.3f;
 
 constexpr TrellisLimits TrellisLimits::kFree{};
 constexpr TrellisLimits TrellisLimits::kSmall{.silentPathShare = kSilentShare};
-// Only the best paths enter a sound or end a word. The others can do so in the next frame, and lose
-// no words by that. Narrower beams lose those of fast speakers.
+// Only the best paths enter a sound or end a word. The others can do so in the next frame, so no
+// words are lost. Narrower beams lose words that are spoken fast.
 constexpr TrellisLimits TrellisLimits::kPrompt{
     .silentPathShare = kSilentShare,
     .entryBeam = ModelScore(130),

@@ -1,4 +1,4 @@
-// Where words end and begin in the tree.
+// The beginnings and ends of words in the search.
 
 #include <algorithm>
 
@@ -9,8 +9,8 @@ namespace QEL {
 
 namespace {
 
-/// The index of the item for a search that costs this: one behind the others, that of a free one or
-/// of the worst, or none.
+/// Finds a place in the stub for a new search with this score: a new place at the end, a free one,
+/// or that of the worst search. Returns none when the new search is too bad.
 int placeFor(const ActiveTrellisStubs::Stub& stub, ModelScore score, const TrellisTree& tree) {
     const Array<TrellisStubItem>& items = stub.items;
     int worst = INDEXNULL;
@@ -40,7 +40,8 @@ int bestOf(const Array<Item>& items) {
     return best;
 }
 
-/// The best token of all paths. That of the unknown neighbour counts when there is no other path.
+/// The best token of all paths. The path for an unknown neighbour only counts when there is no
+/// other.
 TrellisToken bestToken(const WordEndPaths& paths, const TrellisToken* tokens, int unknownPath) {
     Array<TrellisToken> row(static_cast<unsigned>(paths.getStateN()) + 1);
     TrellisToken best;

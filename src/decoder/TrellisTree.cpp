@@ -12,7 +12,7 @@ namespace QEL {
 
 namespace {
 
-/// Keeps a list ascending and without repeats.
+/// Adds x to an ascending list, unless it is there already.
 void insertSorted(Array<int>& list, int x) {
     int* place = std::lower_bound(list.begin(), list.end(), x);
     if (place == list.end() || *place != x) list.insert(place, x);
@@ -77,7 +77,7 @@ void TrellisTree::putDictX(int entry, bool filler) {
 }
 
 void TrellisTree::putEntry(int entry, bool filler, ModelScore cost) {
-    // Before anything is made: half a word would not be found.
+    // Check this before anything is added: a word that was added in part would never be found.
     const int c = multiplexer->rightProjector->entryOf(dict->getFirstInst(entry));
     if (c >= rootsOfClass.size()) {
         if (c >= multiplexer->rightProjector->getClassN()) {
@@ -94,12 +94,12 @@ void TrellisTree::putEntry(int entry, bool filler, ModelScore cost) {
         insertSorted(stubsOfClass[c], putWord(entry, hmms, filler, cost));
         return;
     }
-    makePaths(hmms[n - 1]);  // Throws when the last sound can't be searched.
+    makePaths(hmms[n - 1]);  // Throws when the search doesn't support the last sound.
     const int root = putRoot(hmms[0], cost);
     const int word = putWord(entry, hmms, filler, cost);
     insertSorted(rootsOfClass[c], root);
 
-    int parent = INDEXNULL;  // The root.
+    int parent = INDEXNULL;  // None stands for the root.
     for (int i = 1; i < n - 1; ++i) parent = putNode(root, parent, hmms[i], cost);
     int& firstLeaf = parent == INDEXNULL ? roots_[root].firstLeaf : nodes_[parent].firstLeaf;
     leafs_[word].root = root;
@@ -152,7 +152,7 @@ void TrellisTree::putAll() {
 }
 
 void TrellisTree::arrange() {
-    // What finding HMMs needed only for a while.
+    // Free what was only needed to find the HMMs.
     multiplexer->expectWords(0);
     multiplexer->resetCache();
     clearCostCache();
@@ -182,7 +182,7 @@ const Ref<const WordEndPaths>& TrellisTree::makePaths(int mpx) {
     if (mpx >= pathsOfItem_.size()) pathsOfItem_.resize(multiplexer->getSize());
     Ref<const WordEndPaths>& paths = pathsOfItem_[mpx];
     if (!paths) {
-        determineStateN_(mpx);  // Throws when the HMMs differ in their size.
+        determineStateN_(mpx);  // Throws when the HMMs differ in size.
         paths = new WordEndPaths(multiplexer->at(mpx), *hmmMap);
     }
     return paths;
@@ -193,8 +193,8 @@ void TrellisTree::prepareSearch() {
     if (hmmsOfRoots_.empty()) findRootHmms();
 }
 
-/// The items of the multiplexer grow with the dictionary, and words that shared one may get
-/// several. So all words are put anew.
+/// Adds all words anew when there are new classes of neighbours. The items of the multiplexer then
+/// grow, and words that shared an item may need different ones.
 void TrellisTree::takeNewNeighbours() {
     const int leftN = multiplexer->leftProjector->getClassN();
     const int rightN = multiplexer->rightProjector->getClassN();
@@ -219,7 +219,7 @@ void TrellisTree::takeNewNeighbours() {
         } catch (const OutOfMemoryError&) {
             throw;
         } catch (const Exception& e) {
-            // One word must not keep the others from being recognised.
+            // Leave out this word, so that the others can still be recognised.
             *Log::getInfo() << "TrellisTree: left out \""
                             << dict->getVocab()->getWord(word.vocabIndex) << "\": " << e.message()
                             << "\n";
@@ -263,7 +263,8 @@ int TrellisTree::makeStub(int entry, int mpx) {
                 QEL_THROW(Exception, "wildcard TrellisStub hmm size mismatch");
             }
         }
-        // All its states have the model behind the last one, which the score cache knows.
+        // All states of the wildcard have the model behind the last real one. The score cache knows
+        // that number.
         const int inner = multiplexer->at(mpx).getValues()[0];
         const Hmm& like = hmmMap->at(multiplexer->at(inner).getValues()[0]);
         const Array<int> models(static_cast<unsigned>(like.getStateN()),
@@ -280,7 +281,7 @@ int TrellisTree::makeLeaf(int entry, int mpx) {
                      .vocabIndex = dict->getVocabIndex(entry),
                      .mpx = mpx,
                      .leftClass = leftClassOf(entry)};
-    makePaths(mpx);  // The search expects them.
+    makePaths(mpx);  // The search needs these paths.
     if (fastMatch) leaf.fastMatchIndex = fastMatch->slotOf(hmmMap->at(hmms[0]).getModels()[0]);
     return leafs_.pushBack(std::move(leaf));
 }
@@ -303,7 +304,7 @@ int TrellisTree::putRoot(int mpx, ModelScore cost) {
     if (mpx >= rootOfItem_.size()) rootOfItem_.resize_(mpx + 1, INDEXNULL);
     int& root = rootOfItem_[mpx];
     if (root == INDEXNULL) {
-        determineStateN_(mpx);  // Throws when the HMMs differ in their size.
+        determineStateN_(mpx);  // Throws when the HMMs differ in size.
         root = roots_.pushBack(TrellisRoot(mpx, cost));
         hmmsOfRoots_.removeAllElements();
     } else {

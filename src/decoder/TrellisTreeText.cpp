@@ -10,7 +10,7 @@ namespace QEL {
 
 namespace {
 
-/// An element and its attributes. `close` ends it.
+/// Writes an element with its attributes. `close` ends it.
 class Element {
 public:
     explicit Element(const char* name) : name_(name) {
@@ -34,7 +34,7 @@ public:
         text->append("\"");
         return *this;
     }
-    /// The lower half of a state.
+    /// Writes the lower 32 bits of a state.
     Element& withState(unsigned long long state) {
         return with("state", static_cast<int>(static_cast<std::uint32_t>(state)));
     }

@@ -5,36 +5,39 @@
 
 namespace QEL {
 
-/// Collects the models that paths need in a frame. Most are needed by many: to ask the score cache
-/// each time whether it knows of one would take longer.
+/// Collects the models that the paths of a frame need, each once. Most models are needed by many
+/// paths, and asking the score cache each time would take longer.
 class WantedModels {
 public:
     using Wanted = TrellisHmm::Wanted;
 
-    /// Begins anew, for so many models and items of the multiplexer.
+    /// Begins a new collection, for `modelN` models and `itemN` items of the multiplexer.
     void start(int modelN, int itemN, Wanted wanted) {
         wanted_ = wanted;
         models_.resize(modelN);
         models_.clearAll();
-        // There are thousands, of which few are in use.
+        // Clear only the items that were used: these are few of thousands.
         for (int item : listedItems_) listedStates_[item] = 0;
         listedItems_.resize(0);
         listedStates_.resize_(itemN, 0);
     }
     const BitSet& getModels() const { return models_; }
-    /// Whether the next frame needs no others, as long as no path enters or leaves a sound.
+    /// Whether the models are also enough for the next frame, if no path enters or leaves a sound
+    /// in between.
     bool serveNextFrame() const { return wanted_ != Wanted::Reached; }
 
-    /// Returns whether all models of the HMM are there, so that its other rows add none.
+    /// Adds the models that a row needs. Returns whether all models of the HMM are there now, so
+    /// that its other rows add none.
     bool add(const TrellisHmm& hmm, const TrellisToken* row) {
         return hmm.markModels(models_, row, wanted_);
     }
-    /// Of a wildcard, whose paths have HMMs of their own.
+    /// Adds the models for a wildcard, whose paths have HMMs of their own.
     void add(const WordEndPaths& paths, const TrellisToken* tokens) {
         paths.markModels(models_, tokens, wanted_);
     }
-    /// Of a search through the last sound of a word, with its item of the multiplexer. Most words
-    /// end like others, and most of their paths have reached all states.
+    /// Adds the models for a search through the last sound of a word. `item` is its item of the
+    /// multiplexer. Most words share it with others, and most of their paths have reached all
+    /// states, so that there is often nothing to add.
     template <class Search>
     void add(const WordEndPaths& paths, const TrellisToken* tokens, const Search& search,
              int item) {
@@ -53,8 +56,9 @@ public:
 private:
     Wanted wanted_ = Wanted::Reached;
     BitSet models_;
-    Array<WordEndPaths::OpenStates> listedStates_;  // By item those whose models are there.
-    Array<int> listedItems_;                        // Those that have some.
+    // For each item the states whose models are there.
+    Array<WordEndPaths::OpenStates> listedStates_;
+    Array<int> listedItems_;  // The items that have such states.
 };
 
 }  // namespace QEL

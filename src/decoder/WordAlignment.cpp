@@ -11,7 +11,8 @@ void WordAlignment::clear() {
     states_.clear(0, INT_MAX);
 }
 
-/// The states of a word hang on its neighbours, too.
+/// Keeps the first words that are the same as last time, without the last of them: its states
+/// depend on the next word, which may be another one now.
 void WordAlignment::keepBeginning(const Array<Word>& words) {
     const auto [known, same] =
         std::mismatch(words_.begin(), words_.end(), words.begin(), words.end());

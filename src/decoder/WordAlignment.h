@@ -8,25 +8,25 @@
 
 namespace QEL {
 
-/// Finds the states in which the words of an utterance were spoken. Keeps them: results that are
-/// asked for while somebody speaks begin with the same words each time.
+/// Finds the states in which the words of an utterance were spoken. It keeps them, since results
+/// that are asked for while somebody speaks begin with the same words each time.
 class WordAlignment {
 public:
     struct Word {
-        unsigned int word;  ///< Of the vocabulary.
-        int entry;          ///< Of the dictionary.
+        unsigned int word;  ///< The word's number in the vocabulary.
+        int entry;          ///< The word's entry in the dictionary.
         int from;
-        int to;  ///< The last frame.
+        int to;  ///< The word's last frame.
 
         bool operator==(const Word&) const = default;
     };
 
-    /// Writes the words into the label, and their states. `aligner` makes a fresh aligner for the
-    /// word with this number. When no path fits a word's frames, which is tried with the beam and
-    /// then without one, the label gets only the word.
+    /// Writes the words and their states into the label. `aligner` makes a new aligner for the word
+    /// with the given number. Alignment is tried with the beam first, then without one. If no path
+    /// fits the word's frames, the label gets the word without states.
     void align(const Array<Word>& words, ModelScore beam, ScoreCache* cache,
                const std::function<Ref<Viterbi>(int)>& aligner, Label* label);
-    /// Forgets the utterance.
+    /// Removes all that was kept of the utterance.
     void clear();
 
 private:

@@ -9,8 +9,8 @@ struct WordArc {
     unsigned long long target;
 };
 
-/// Replaces the list by the arcs with a word. A copy, since what follows may ask the same state,
-/// whose iterator is shared.
+/// Writes the arcs of a state that have the word into the list. They are copied, since the machine
+/// may use the same iterator for its next answer.
 void copyWordArcs(const Fsm& fsm, unsigned long long state, unsigned int word,
                   Array<WordArc>& arcs);
 

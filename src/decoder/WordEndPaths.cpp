@@ -27,7 +27,7 @@ void WordEndPaths::build(const Array<const Hmm*>& hmms, int unknown) {
     if (isAlike) topo_ = dynamicCast<TopoFwd>(topo);
     if (!topo_) hmms_ = hmms;
 
-    Array<int> ends;  // By path its last state so far.
+    Array<int> ends;  // For each path its last state so far.
     ends.resize_(pathN_, INDEXNULL);
     const auto append = [&](int path, int s) {
         if (s == 0) firsts_.pushBack(states_.size());
@@ -136,7 +136,7 @@ WordEndPaths::Scores WordEndPaths::evaluate(const ScoreCache& cache, TrellisToke
                : evaluateOpen(cache.getScores(), tokens, areAllReached, scratch.data(), open);
 }
 
-/// The same as `evaluateOpen`, without branches.
+/// Does the same as `evaluateOpen`, but without branches, since all open states are reached.
 WordEndPaths::Scores WordEndPaths::evaluateReached(const ModelScore* costs, TrellisToken* tokens,
                                                    bool& areAllReached, TrellisToken* spoken,
                                                    OpenStates open) const {
@@ -208,7 +208,7 @@ WordEndPaths::Scores WordEndPaths::evaluateOpen(const ModelScore* costs, Trellis
     const ModelScore fwdCost = topo_->getFwdCost();
     const State* const states = states_.data();
     bool isEachReached = true;
-    // Returns the new cost.
+    // Takes state i through the frame and returns its new score.
     const auto step = [&](int i) {
         const State state = states[i];
         TrellisToken& token = tokens[i];
@@ -249,7 +249,7 @@ WordEndPaths::Scores WordEndPaths::evaluateOpen(const ModelScore* costs, Trellis
     };
 
     Scores scores;
-    // In the first frames nobody comes further.
+    // Whether the last states can be reached yet. In the first frames of a word they can't.
     bool isNearEnd = stateN_ < 3;
     forEachOpen(open, 0, sharedN_, [&](int s) {
         scores.best = min(scores.best, step(s));

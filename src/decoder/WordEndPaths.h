@@ -10,47 +10,49 @@
 
 namespace QEL {
 
-/// The last sound of a word, whose HMM hangs on the word behind: there is a path for each kind of
-/// neighbour. HMMs that begin with the same models are the same up to there, so their paths share
-/// these tokens.
+/// The last sound of a word. Its HMM depends on the next word, so there is a path for each class of
+/// next sounds. HMMs whose first models are the same share the tokens of these states.
 ///
-/// The tokens of a search through the sound are an array: first those of the states, in which paths
-/// may begin together, then those that leave it, by path.
+/// The tokens of a search through the sound are an array: first one for each state, then for each
+/// path the token that leaves the sound.
 class WordEndPaths : public RefObject {
 public:
     struct Scores {
         ModelScore best = WORSTSCORE;
         ModelScore exit = WORSTSCORE;
     };
-    /// A token with the costs of the frame in a state.
+    /// Working memory for `evaluate`: each state's token with the costs of the frame.
     using Scratch = Array<TrellisToken>;
-    /// A bit for each state that an open path goes through, or all bits.
+    /// A set of states as bits: those that open paths go through. `kAllOpen` when all paths are
+    /// open.
     using OpenStates = std::uint64_t;
     static constexpr OpenStates kAllOpen = ~OpenStates{0};
 
-    /// With a path for each of the item's HMMs.
+    /// Makes a path for each HMM of the item.
     WordEndPaths(const HmmMultiplexerItem& item, const HmmSet& set);
-    /// All paths have the same HMM.
+    /// Gives all paths of the item the same HMM.
     WordEndPaths(const HmmMultiplexerItem& item, const Hmm& hmm);
 
     int getPathN() const { return pathN_; }
     int getStateN() const { return stateN_; }
     int getTokenN() const { return states_.size() + pathN_; }
-    /// Of them those of states.
+    /// How many of the tokens belong to states.
     int getStateTokenN() const { return states_.size(); }
     const TrellisToken* exitsOf(const TrellisToken* tokens) const {
         return tokens + states_.size();
     }
-    /// The tokens of one path, as its HMM has them.
+    /// Copies the tokens of one path into a row, as its HMM has them.
     void copyPath(const TrellisToken* tokens, int path, TrellisToken* row) const;
 
-    /// Starts all paths, or those with a mark, whose states it returns. The others stay closed.
+    /// Lets a path of the search enter all paths of the sound. With `marks`, it only opens the
+    /// marked ones and returns their states; the others stay closed.
     void enter(TrellisToken* tokens, TrellisToken entered) const;
     OpenStates enter(TrellisToken* tokens, TrellisToken entered, const Array<bool>& marks) const;
-    /// Enters where the token is better than the one there. Closed paths stay closed.
+    /// Lets a path enter where it is better than the one there. Closed paths stay closed.
     void improve(TrellisToken* tokens, TrellisToken entered, bool revives) const;
     using Wanted = TrellisHmm::Wanted;
-    /// Marks the models of states that were reached, and more on open paths.
+    /// Marks the models of the states that were reached, and those that `wanted` asks for on open
+    /// paths.
     void markModels(BitSet& marked, const TrellisToken* tokens, Wanted wanted,
                     OpenStates open = kAllOpen) const;
     /// Marks the models of all states on open paths.
@@ -62,30 +64,30 @@ public:
             forEachOpen(open, 0, states_.size(), [&](int s) { marked.set(states_[s].model); });
         }
     }
-    /// Goes on by a frame. The path that only an unknown neighbour takes counts when no other is
-    /// open. `areAllReached` goes from frame to frame, at first as false: whether all open states
-    /// are, so that the next frame is quick.
+    /// Takes the tokens through a frame. The path for an unknown neighbour only counts when no
+    /// other one is open. `areAllReached` is kept from frame to frame, and false at first. It
+    /// becomes true when all open states are reached; from then on frames take less time.
     Scores evaluate(const ScoreCache& cache, TrellisToken* tokens, bool& areAllReached,
                     Scratch& scratch, OpenStates open = kAllOpen) const;
 
 private:
     struct State {
-        int before;  // None for the first one.
+        int before;  // The state before it; none for the first one.
         int model;
     };
-    /// Models of one word of a `BitSet`.
+    /// Bits for one word (of 32 bits) of a `BitSet` of models.
     struct ModelBits {
         int word;
         std::uint32_t bits;
     };
-    /// An unreachable token of a path that can't be taken.
+    /// Marks the token of a path that is closed.
     static constexpr std::uint32_t kClosed = 0xFFFFFFFF;
-    /// What the scratch has for a state that was not reached before the frame.
+    /// The score in the working memory of a state that wasn't reached before the frame.
     static constexpr ModelScore kUnreached = ModelScore::fromRaw(INT_MAX);
 
     void build(const Array<const Hmm*>& hmms, int unknown);
     int lastStateOf(int path) const { return states_.size() - pathN_ + path; }
-    /// Those from one state up to another.
+    /// Calls f(state) for the open states from `first` to `end`.
     template <class F>
     void forEachOpen(OpenStates open, int first, int end, F f) const {
         if (open == kAllOpen) {
@@ -108,14 +110,16 @@ private:
 
     int pathN_ = 0;
     int stateN_ = 0;
-    int unknownPath_;    // Or -1. Shares no states.
-    int firstN_ = 0;     // The first states that paths share.
-    int sharedN_ = 0;    // All states before those of the unknown path and the last ones.
-    int lastInner_ = 0;  // Where those begin from which the last ones are reached.
+    int unknownPath_;    // The path for an unknown neighbour, or -1. It shares no states.
+    int firstN_ = 0;     // How many of the shared states are first ones.
+    int sharedN_ = 0;    // How many states come before those of the unknown path and the last ones.
+    int lastInner_ = 0;  // The first of the states that lead to last ones.
     Array<int> firsts_;
-    Array<State> states_;  // Each behind the one before it. The last ones of all paths are last.
+    // Each state comes after the one before it in time. The last states of all paths are at the
+    // end.
+    Array<State> states_;
     Array<ModelBits> models_;
-    // Of a kind whose paths can share states; else null, and each path has its own.
+    // The topology, if paths can share states; else null, and each path has its own states.
     const TopoFwd* topo_ = nullptr;
     Array<const Hmm*> hmms_;
 };
