@@ -18,16 +18,16 @@ public:
     explicit AbstractEngineAcoustic(ObjectInputStream* in);
 
     virtual Ref<FastMatch> getFastMatch() const = 0;
-    /// The last stage of the front end.
+    /// Returns the last stage of the front end.
     virtual Ref<Feature> getFeature() = 0;
     virtual float getFramesPerSecond() const = 0;
-    /// Keeps in the profile what an utterance taught.
+    /// Writes what was learnt from an utterance into the profile.
     virtual void updateProfile(DbUserProfile* profile, ResultContainer* result) = 0;
     virtual void setProfile(DbUserProfile* profile) = 0;
     virtual void resetFeatureProperties(DbUserProfile* profile) = 0;
     virtual void setSpeedVsAccuracy(float value) = 0;
     virtual bool enableAdaptation(bool on) = 0;
-    /// Returns the frames gathered so far.
+    /// Gathers speech for the adaptation. Returns how many frames there are by now.
     virtual float accumulateAdaptationData(ResultContainer* result, int firstFrame,
                                            int lastFrame) = 0;
     virtual float getAccumulatedAdaptationN() = 0;
@@ -39,13 +39,14 @@ public:
     virtual void setAdaptConfidence(float value) = 0;
     virtual float getAdaptConfidence() = 0;
     virtual void write(ObjectOutputStream* out) const;
-    /// Says that several frames are scored in one call.
+    /// Tells the models that several frames will be scored in one call.
     virtual void setBatchScoring(bool) {}
-    /// False when other models, or damaged ones, have learnt what the profile knows of a voice.
+    /// Whether the profile's data about a voice fit these models. They don't when they were learnt
+    /// with other models or are damaged.
     virtual bool canUseVoice(const DbUserProfile*) { return true; }
 
     const Ref<HmmSet>& getHmmSet() const { return hmmSet_; }
-    /// Null when the set is of another kind.
+    /// Returns null when the set of HMMs is no `HmmMap`.
     Ref<HmmMap> getHmmMap() const { return dynamicCast<HmmMap>(hmmSet_); }
     const Ref<AbstractInstMap>& getInstMap() const { return instMap_; }
     const Ref<ModelerFeature>& getModelerFeature() const { return hmmSet_->getModeler(); }

@@ -18,7 +18,7 @@ bool isEmpty(const Matrix<double>& m) { return m.rows() == 0 || m.cols() == 0; }
     QEL_THROW(IllegalArgumentException, "Mismatch in number of MLLR adaptation transforms\n");
 }
 
-/// A transform that applies `first`, then `then`.
+/// Joins two transforms into one that applies `first`, then `then`.
 Matrix<double> joined(const Matrix<double>& first, const Matrix<double>& then) {
     if (isEmpty(then)) return first;
     if (isEmpty(first)) return then;

@@ -5,18 +5,18 @@
 #include "modeler/MixGaussMap.h"
 #include "util/Property.h"
 
-// What a profile keeps of a speaker's voice.
+// The properties in which a profile keeps what was learnt of a speaker's voice.
 namespace QEL {
 
-// The names of the properties. `DbUserProfile::isOfVoice` knows them all.
+// The names of the properties. `DbUserProfile::isOfVoice` must know all of them.
 inline constexpr const char* kMapData = "mapSpeakerData";
 inline constexpr const char* kMllrData = "mllrSpeakerData";
 inline constexpr const char* kAdaptationStatistics = "adaptationSpeakerData";
 inline constexpr const char* kAdaptationFinalized = "adaptationFinalized";
-/// The number of the models that the others were learnt with.
+/// A number that tells with which acoustic models the other properties were learnt.
 inline constexpr const char* kAdaptedModels = "adaptedModels";
 
-/// Belongs to an acoustic model, which may be named.
+/// A property that belongs to an acoustic model. The name of the model may be missing.
 class AcousticProperty : public Property {
 public:
     using Property::Property;
@@ -24,13 +24,14 @@ public:
     String acousticName;
 
 protected:
-    /// The text up to the attributes of the kind.
+    /// Describes the property: its type and model, without the attributes of the subclass.
     String textOf(const char* kind) const;
     bool isOfSameModel(const AcousticProperty& other) const;
 };
 
-/// The transforms that move the means of the models to those of the speaker, one for each class of
-/// Gaussians. The last column is an offset. A class without one has an empty transform.
+/// Transforms that move the means of the models towards those of the speaker, one for each class of
+/// Gaussians. The last column of a transform is an offset. Where nothing was learnt, the transform
+/// is empty.
 class PropertyMllrData : public AcousticProperty {
     QEL_OBJECT("com/velmorantigrix/tessaron/recognition/PropertyMllrData", Property)
 
@@ -41,18 +42,18 @@ public:
     static Ref<PropertyMllrData> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<PropertyMllrData>(); }
     void write(ObjectOutputStream* out) const override;
-    /// The list alone.
+    /// Reads only the list of transforms.
     static Transforms readTransforms(ObjectInputStream* in);
 
     int getNumMllrMatrices() const { return mllrMatrices_.size(); }
-    /// Whether any class has one.
+    /// Whether any class has a transform.
     bool hasTransform() const;
     const Transforms& getMllrMatrices() const { return mllrMatrices_; }
     Matrix<double> getMllrMatrix(unsigned int index) const;
-    /// Makes empty ones up to the index.
+    /// Sets a transform. Missing ones before it become empty.
     void setMllrMatrix(unsigned int index, const Matrix<double>& m);
     void setMllrMatrices(const Transforms& list) { mllrMatrices_ = list; }
-    /// From now on m follows the transform that is there.
+    /// Replaces the transform by one that applies the old one, then m.
     void updateMllrMatrix(unsigned int index, const Matrix<double>& m);
     void updateMllrMatrices(const Transforms& list);
     const Ref<GaussSelector>& getGaussSelector() const { return gaussSelector_; }
@@ -68,7 +69,7 @@ private:
     Ref<GaussSelector> gaussSelector_;
 };
 
-/// Models of the speaker's own.
+/// Acoustic models that were adapted to the speaker.
 class PropertyMapData : public AcousticProperty {
     QEL_OBJECT("com/velmorantigrix/tessaron/recognition/PropertyMapData", Property)
 
@@ -82,7 +83,7 @@ public:
     void setModeler(MixGaussMap* map) { modeler_ = map; }
 
     String toString() const override;
-    /// Whether both have the very same models.
+    /// Whether both hold the same object, not only equal models.
     bool equal(const Property* other) const override;
     Ref<Property> copy() const override;
 
@@ -90,7 +91,7 @@ private:
     Ref<MixGaussMap> modeler_;
 };
 
-/// What was gathered for the next adaptation.
+/// The statistics that were gathered for the next adaptation.
 class PropertyAdaptationData : public AcousticProperty {
     QEL_OBJECT("com/velmorantigrix/tessaron/recognition/PropertyAdaptationData", Property)
 

@@ -12,9 +12,10 @@ namespace QEL {
 
 namespace {
 
-/// States of the grammar that are followed for each node of a lattice.
+/// How many states of the grammar are followed for each node of a lattice.
 constexpr int kStateLimit = 30;
-/// Lattices to be scored anew keep the ways that the search has joined.
+/// The mode of lattices that will be scored anew. Their nodes don't differ by the grammar's state,
+/// since several states are followed for each node then.
 constexpr int kRescoringMode = 2;
 
 bool hasTwoNodes(const Lattice& lattice) {
@@ -33,7 +34,8 @@ Ref<XLattice> makeGraph(Lattice* lattice, Fsm* fsm, const RecognizerContextConfi
         const Ref<XLattice> graph(new XLattice(
             lattice, fsm, config.dictWeight, config.lmWeight, config.lmPenalty, config.fillerCost,
             config.autoPunctPenalty, config.latticeBeamWidth, kStateLimit, true, fsm->initial()));
-        // Without arcs no sentence was complete.
+        // There are no arcs when no sentence was complete. Then the lattice is used without the
+        // grammar.
         if (graph->getArcN() > 0) return graph;
     }
     return new XLattice(lattice, config.dictWeight, config.lmWeight, config.lmPenalty,

@@ -6,16 +6,16 @@
 
 namespace QEL {
 
-/// Finds alternatives and their probabilities through a confusion network.
+/// Computes alternatives and their probabilities with a confusion network.
 class ConfidenceGraphGeneratorCnfNet : public IConfidenceGraphGenerator {
     QEL_OBJECT("com/velmorantigrix/tessaron/recognition/ConfidenceGraphGeneratorCnfNet",
                IConfidenceGraphGenerator)
 
 public:
-    /// Confidences are the probabilities themselves.
+    /// With this constructor, confidences are the probabilities themselves.
     ConfidenceGraphGeneratorCnfNet();
-    /// The map leads from probabilities to confidences; mappers may be null. Noises take part as
-    /// alternatives when they are among `keepFillers`.
+    /// `confidenceMap` turns probabilities into confidences. Mappers may be null. Only those noises
+    /// take part as alternatives that are listed in `keepFillers`.
     ConfidenceGraphGeneratorCnfNet(const InterpolatedArray* confidenceMap,
                                    TokenMapper* latticeMapper, TokenMapper* synonymMapper,
                                    const Array<String>& keepFillers, bool skipInterWordClustering,
@@ -27,7 +27,7 @@ public:
     }
     void write(ObjectOutputStream* out) const override;
 
-    /// Null when the result has no words.
+    /// Returns null when the result has no words.
     Ref<IConfidenceGraphIterator> createGraph(EngineResultContainer* result) override;
     void setRecognizerContextConfig(RecognizerContextConfig* config) override { config_ = config; }
     void setDictExt(DictExt* ext) override { dictExt = ext; }
@@ -39,13 +39,14 @@ public:
     Ref<DictExt> dictExt;
     Array<String> keepFillers;
     bool skipInterWordClustering = false;
-    bool secondFlag = false;  ///< Only stored.
+    bool secondFlag = false;  ///< Has no effect. It is only kept for storing.
 
 private:
     static constexpr int kVersion = 4;
     static constexpr float kMinPosterior = 1e-5f;
 
-    /// A mapper in the words of this context.
+    /// A mapper translated to the vocabulary of this context. It is made anew when the vocabulary
+    /// grows.
     struct Translation {
         TokenMapper* of(const Ref<TokenMapper>& mapper, const Ref<Vocab>& vocab);
 

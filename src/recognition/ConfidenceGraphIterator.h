@@ -8,15 +8,15 @@
 
 namespace QEL {
 
-/// Shows a confusion network as a chain of states: the arcs of state i are the alternatives of slot
-/// i and lead to state i + 1.
+/// Shows a confusion network as a chain of states: the arcs of state i are the alternatives at
+/// place i and lead to state i + 1.
 class ConfidenceGraphIterator : public IConfidenceGraphIterator {
     QEL_OBJECT("com/velmorantigrix/tessaron/recognition/ConfidenceGraphIterator",
                IConfidenceGraphIterator)
 
 public:
-    /// Without an extension spoken and written forms are the words themselves. Mappers may be null.
-    /// Times are counted from `startTimeMs`.
+    /// Times begin at `startTimeMs`. Without `dictExt`, spoken and written forms are the words
+    /// themselves. Mappers may be null.
     ConfidenceGraphIterator(CnfNet* cnfNet, DictExt* dictExt, float framesPerSecond,
                             const InterpolatedArray* confidenceMap, TokenMapper* latticeMapper,
                             TokenMapper* synonymMapper, unsigned int startTimeMs = 0);
@@ -34,7 +34,7 @@ public:
     bool nextArc() override;
     unsigned int getArcN() const override;
     unsigned long long getArcTargetState() const override;
-    /// Empty for the chance that there is no word.
+    /// Returns an empty text for the arc that stands for no word.
     String getArcWord() const override;
     ModelScore getArcCost() const override;
     bool isArcEmpty() const override { return arc().isEmpty; }
@@ -47,11 +47,11 @@ public:
     Ref<ResultToken> getResultToken() const override;
 
     const Ref<CnfNet>& getCnfNet() const { return cnfNet_; }
-    /// Gives each word of the hypothesis the confidence that the network has for it.
+    /// Writes the network's confidences into the words of the hypothesis.
     void setHypoConfidences(Hypo* hypo) const;
 
 private:
-    /// Throws when there is none.
+    /// The present arc. Throws when there is none.
     const CnfNetArc& arc() const;
     unsigned int timeOf(int frame) const;
     const Array<int>& slot() const { return cnfNet_->getNode(state_).arcXs; }

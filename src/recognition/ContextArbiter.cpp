@@ -13,7 +13,8 @@ void skipFillerHypoItems(const Hypo& hypo, int& i) {
     while (i < hypo.items.size() && hypo.items[i].isFiller) ++i;
 }
 
-/// Whether both have the same words, as texts: their dictionaries number them differently.
+/// Whether both hypotheses have the same words, without fillers. The words are compared as texts,
+/// since their dictionaries number them differently.
 bool isIdenticalNonFillerHypo(const Hypo& a, const Hypo& b) {
     for (int i = 0, j = 0;; ++i, ++j) {
         skipFillerHypoItems(a, i);
@@ -77,8 +78,8 @@ long long ContextArbiter::getArbiterSilencePadding(int from, int to) const {
 }
 
 bool ContextArbiter::isSilence(const Hypo& hypo, int firstFrame) const {
-    // A path through silence costs a little more than silence does by itself. In a long pause that
-    // adds up to more than what words gain.
+    // How much more all pauses together may cost than silence. A path through silence costs a
+    // little more than silence itself; in a long pause this could become more than what words gain.
     constexpr ModelScore kMostOfPauses(60);
     if (silenceSums_.empty()) return false;
     const auto silenceOf = [&](int from, int to) {
@@ -92,8 +93,8 @@ bool ContextArbiter::isSilence(const Hypo& hypo, int firstFrame) const {
     }
     if (!hasWords) return false;
     const long long silence = silenceOf(0, hypo.items.back().to);
-    // Mostly words fit far better. An utterance of hours has thousands of pauses, and is looked at
-    // in each.
+    // Return early, since words mostly fit far better than silence: an utterance of hours has
+    // thousands of pauses, and this function is called in each.
     if (silence > cost) return false;
     long long pauses = 0;
     for (const HypoItem& item : hypo.items) {
@@ -122,11 +123,11 @@ void ContextArbiter::arbiter(Array<ActiveDecoder>& decoders, ModelScore beam) co
     for (int i = 0; i < decoders.size(); ++i) {
         ActiveDecoder& d = decoders[i];
         if (ends[i] < maxEnd) {
-            // What a shorter path leaves out costs it silence.
+            // Frames that a shorter path hasn't heard cost it as much as silence.
             const auto padding = static_cast<float>(getArbiterSilencePadding(ends[i] + 1, maxEnd));
             keys[i] += saturate<int>(d.context_->getAcousticScoreFactor() * padding);
         }
-        // Whatever it costs, a living search goes before a dead one.
+        // A search that is alive is always better than a dead one, whatever it costs.
         d.score_ = d.decoder_->getBestScore() >= WORSTSCORE
                        ? WORSTSCORE
                        : min(ModelScore::fromRawSaturated(keys[i]),

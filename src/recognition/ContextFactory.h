@@ -6,8 +6,8 @@
 
 namespace QEL {
 
-/// How contexts of one kind are read and found. The context classes and their factories take these
-/// functions from here.
+/// Functions that read and find stored contexts of one kind. The classes of contexts and their
+/// factories inherit them.
 template <class Context, class Interface>
 class ContextLoader {
 public:
@@ -32,7 +32,7 @@ public:
     }
 
 protected:
-    /// The dictionary, if there are both.
+    /// Returns the dictionary. Throws if it or the recognizer is missing.
     template <class Words>
     static Words* requireWords(IRecognizer* recognizer, IDictionary* dictionary) {
         if (!recognizer || !dictionary) {
@@ -42,7 +42,8 @@ protected:
         return checkedCast<Words>(dictionary);
     }
 
-    /// What make(judge, configuration, recognizer) gives, with the recognizer's defaults.
+    /// Makes a context with make(judge, configuration, recognizer), where judge and configuration
+    /// are the recognizer's defaults.
     template <class F>
     static Ref<Interface> makeWithDefaults(IRecognizer* recognizer, F make) {
         RecognizerSync& r = RecognizerSync::from(recognizer);
@@ -54,13 +55,13 @@ protected:
     }
 };
 
-/// The same for contexts that are also made over any dictionary.
+/// The same for kinds of contexts that can also be made with any dictionary.
 template <class Context, class Interface>
 class ContextFactory : public ContextLoader<Context, Interface> {
 public:
     using ContextLoader<Context, Interface>::construct;
 
-    /// With a new dictionary.
+    /// Makes a context with a new dictionary.
     static Ref<Interface> construct(IRecognizer* recognizer) {
         const Ref<Dictionary> words = recognizer ? Dictionary::construct(recognizer) : nullptr;
         return construct(recognizer, words.get());

@@ -97,7 +97,8 @@ Ref<Property> DbUserProfile::getProperty(const String& name) const {
     const Ref<Property> inherited = parent_ ? parent_->getProperty(name) : nullptr;
     const Ref<Property> own = DbRecord::getProperty(name);
     if (!own) return inherited;
-    // Without a parent, too: a speaker below may have left his model in the group's.
+    // Combine even without a parent, since the speaker's model may have been put into the group's
+    // before.
     if (auto* mergeable = dynamicCast<MergeableProperty>(own)) mergeable->combine(inherited.get());
     return own;
 }

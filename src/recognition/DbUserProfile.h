@@ -6,8 +6,9 @@
 
 namespace QEL {
 
-/// What the engine knows about a speaker, or about the group of speakers above. Reading looks
-/// through the chain of parents; writing changes this profile only.
+/// What the engine knows about a speaker, or about a group of speakers. A speaker's profile has
+/// that of the group as its parent. Getters also look into the parents; setters only change this
+/// profile.
 class DbUserProfile : public DbRecord {
     QEL_OBJECT("com/velmorantigrix/tessaron/recognition/DbUserProfile", DbRecord)
 
@@ -17,7 +18,7 @@ public:
     static Ref<DbUserProfile> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<DbUserProfile>(); }
     void write(ObjectOutputStream* out) const override;
-    /// Reads only the head of a record's file.
+    /// Reads only the beginning of a record's file.
     static bool isGroupProfile(ObjectInputStream* in);
     static bool isSpeakerProfile(ObjectInputStream* in) { return !isGroupProfile(in); }
 
@@ -27,22 +28,22 @@ public:
     const String& getParentGroup() const { return parentGroup_; }
     void setParentGroup(const String& key) { parentGroup_ = key; }
     const Ref<DbUserProfile>& getParent() const { return parent_; }
-    /// Refuses a profile that inherits from this one.
+    /// Throws when `parent` inherits from this profile.
     void setParentProfile(DbUserProfile* parent);
-    /// Takes the parent off without forgetting its key, for the time that the result lives.
+    /// Takes the parent off, but keeps its key. Put it back with `attachParent`.
     Ref<DbUserProfile> detachParent() { return std::exchange(parent_, nullptr); }
     void attachParent(const Ref<DbUserProfile>& parent) { parent_ = parent; }
     void reset();
     Ref<Properties> copy() const override;
-    /// Adds the other profile's data, which win over its own.
+    /// Adds the data of the other profile. Where both have a value, that of `other` wins.
     void joinData(const DbUserProfile* other);
 
-    /// The settings of the whole chain, or null.
+    /// The settings of this profile and its parents, or null.
     Ref<Properties> getEngineProperties() const;
     void setEngineProperties(Properties* properties) { engineProperties_ = properties; }
     void resetEngineProperties() { engineProperties_ = nullptr; }
     const Ref<Properties>& getOwnEngineProperties() const { return engineProperties_; }
-    /// A copy of the nearest set, or null.
+    /// The front end's data from the nearest profile that has any, as a copy, or null.
     Ref<Properties> getFeatureProperties() const;
     void setFeatureProperties(Properties* properties) { featureProperties_ = properties; }
     const Ref<Properties>& getOwnFeatureProperties() const { return featureProperties_; }
@@ -55,21 +56,23 @@ public:
     bool hasAcousticAdaptationData() const;
     void resetAcousticAdaptationData();
 
-    // What recognizers have learnt of the voice: data, and the number of the models that they were
-    // learnt with. One is of no use without the other.
+    // Whether the property belongs to what recognizers have learnt of the voice. These are the
+    // learnt data and the number of the models that they were learnt with; neither is of use
+    // without the other.
     static bool isOfVoice(const String& name);
-    /// Without the parents' data.
+    /// Whether this profile itself has data about the voice, not only its parents.
     bool hasOwnVoice() const;
     void forgetVoice();
 
-    // Word lists by context; a null name stands for all contexts without one of their own.
+    // The word list of a context. The name null stands for all contexts that have no list of their
+    // own.
     Ref<WordActivation> getWordActivation(String context) const;
     void setWordActivation(String context, WordActivation* activation);
     Array<String> listWordActivationContextNames() const;
     void resetWordActivation() { wordActivations_.removeAllElements(); }
 
     void newWord(const WordInfo* word) { newWords_->addWord(word); }
-    /// Whether there was one.
+    /// Returns whether the word was there.
     bool removeNewWord(const WordInfo* word);
     Array<Ref<WordInfo>> getNewWords() const;
     void resetDictionaryData() { newWords_->removeAllElements(); }

@@ -5,23 +5,23 @@
 
 namespace QEL {
 
-/// The language model of a dictation context: the machine that decoders walk, the one whose costs
-/// they look ahead by, and a cache before the latter. Mostly both machines are one.
+/// The language model of a dictation context. It consists of the machine that the search walks
+/// through, a machine for the look-ahead (mostly the same one), and a cache in front of the latter.
 class DictationLm {
 public:
-    /// Throws unless both have the same words. Without a second machine there is one.
+    /// Without `lookahead`, `lm` serves for both. Throws when they have different words.
     void init(FsmNgram* lm, FsmNgram* lookahead, int cacheSize);
 
     const Ref<FsmNgram>& get() const { return lm_; }
     const Ref<FsmNgram>& getLookahead() const { return lookahead_; }
-    /// Null when the model has no room for grammars.
+    /// Returns null when the model can't hold grammars.
     FsmHybridBase* getHybrid() const { return dynamicCast<FsmHybridBase>(lm_.get()); }
-    // The machines of a decoder. With grammars the states of the model mean nothing to another
-    // machine, so it looks ahead by itself.
+    // The machines for a decoder: one to search and one to look ahead. With grammars, only the
+    // model itself knows its states, so it also serves for the look-ahead.
     Ref<Fsm> getSearchFsm() const;
     Ref<Fsm> getLookaheadFsm() const { return Ref<Fsm>(cache_.get()); }
 
-    /// All models of a class that the machine holds.
+    /// All models of class T in the machine
     template <class T>
     Array<Ref<T>> find() const {
         return find<T>(*lm_);
@@ -31,16 +31,16 @@ public:
         return find<T>(*lookahead_);
     }
 
-    /// Calls f(machine) for each.
+    /// Calls f(machine) for both machines, once if they are the same.
     template <class F>
     void forEach(F f) {
         f(*lm_);
         if (lookahead_ != lm_) f(*lookahead_);
     }
-    /// The grammar sets have come, gone or changed.
+    /// Call it when grammar sets were added, removed or changed.
     void followGrammars();
     void resetLookahead() { cache_->reset(); }
-    /// For when words cost something else.
+    /// Call it when the costs of words have changed.
     void resetCaches();
 
 private:
@@ -56,7 +56,7 @@ private:
     Ref<FsmNgram> lm_;
     Ref<FsmNgram> lookahead_;
     Ref<FsmCache> cache_;
-    const FsmNgram* cached_ = nullptr;  // The one behind the cache.
+    const FsmNgram* cached_ = nullptr;  // The machine that the cache was made for.
     int cacheSize_ = 0;
 };
 

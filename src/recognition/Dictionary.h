@@ -5,7 +5,7 @@
 
 namespace QEL {
 
-/// A dictionary that knows the HMMs of its words, which searches need.
+/// A dictionary that also knows the HMMs of its words. Searches need them.
 class Dictionary : public DictionaryBase {
     QEL_OBJECT("com/velmorantigrix/tessaron/recognition/Dictionary", DictionaryBase)
 
@@ -27,14 +27,15 @@ public:
     bool isCompatible(RecognizerSync* recognizer) const override;
     void write(ObjectOutputStream* out, bool flag) const override;
 
-    /// Stores words and sounds only. Searches find the HMMs that they need in less time and memory
-    /// than it takes to read those of a large dictionary.
+    /// Has `write` store words and sounds only. Finding the HMMs that a search needs takes less
+    /// time and memory than reading all of a large dictionary.
     void leaveOutHmms() { storesHmms_ = false; }
 
     const Ref<HmmMap>& getHmmMap() const { return hmmMap_; }
-    /// The HMMs of all words. Made when it is first needed.
+    /// The HMMs of all words. They are found at the first call.
     const Ref<HmmDict>& getHmmDict() const;
-    /// The same for searches, whose trees add the words that they need.
+    /// The same object for searches. It may lack HMMs, since trees find those of the words that
+    /// they add.
     const Ref<HmmDict>& getHmmDictForSearch() const;
 
 private:
@@ -54,7 +55,8 @@ private:
 class DictionaryFactory {
 public:
     static Ref<IDictionary> construct(IRecognizer* recognizer);
-    /// `DictionaryBase::construct` loads those that were installed from here.
+    /// This function is registered so that `DictionaryBase::construct` can load installed
+    /// dictionaries of this class.
     static Ref<IDictionary> construct(const String& name, IRecognizer* recognizer,
                                       IResourceManager* resources);
     static Ref<IDictionary> loadObject(ObjectInputStream* in, IRecognizer* recognizer,

@@ -17,7 +17,7 @@ ModelScore costOf(float cost) { return min(ModelScore(cost), WORSTSCORE); }
 
 bool hasText(const String& text) { return !text.isNull() && text.utf8()[0] != 0; }
 
-/// The sound with the mark, which it may have already.
+/// Adds the mark to the sound, unless it is there already.
 std::string mark(const String& sound, const std::string& name) {
     const std::string text = sound.utf8();
     const std::string part = ":" + name;
@@ -44,7 +44,7 @@ void addWordOrLog(IDictionary* dictionary, const IWord* word) {
         *Log::getInfo() << "Failed to add word: " << word->getWrittenForm() << "\n";
     } catch (const IllegalArgumentException& e) {
         *Log::getInfo() << "Failed to add word: " << e.message() << "\n";
-    } catch (const IOException& e) {  // The text of its sounds is damaged.
+    } catch (const IOException& e) {  // The text of the sounds is damaged.
         *Log::getInfo() << "Failed to add word: " << e;
     }
 }
@@ -186,7 +186,8 @@ void DictionaryBase::requireUnlocked() const {
 
 Array<unsigned short> DictionaryBase::unitsOf(const String& pron) const {
     const Ref<AbstractInstMap> units = dict_->getInstMap();
-    if (!units) QEL_THROW(Exception, "ImmutableDict");  // The pronunciations were erased.
+    // There are no units when the pronunciations were erased.
+    if (!units) QEL_THROW(Exception, "ImmutableDict");
     return units->getIndices(addWordBoundary(pron.trim(), marks_));
 }
 
@@ -214,7 +215,7 @@ bool DictionaryBase::addWord(const IWord* word) {
     const Array<float> ownCosts = word->getCosts();
     Array<String> prons;
     Array<float> costs;
-    // A missing text among them stands for what the builder derives.
+    // A pronunciation without text asks for those that the builder derives.
     bool derive = own.empty() || hasText(word->getSpokenForm());
     float derivedCost = 0;
     for (int i = 0; i < own.size(); ++i) {
@@ -235,7 +236,8 @@ bool DictionaryBase::addWord(const IWord* word) {
             const Array<String> derived = copy->getPronunciations();
             const Array<float> derivedCosts = copy->getCosts();
             for (int i = 0; i < derived.size(); ++i) {
-                // An empty text for what a builder cannot read is no reason to refuse given sounds.
+                // The builder returns an empty text for what it can't read. Ignore that if other
+                // pronunciations are given.
                 if (!prons.empty() && !hasText(derived[i])) continue;
                 if (std::any_of(prons.begin(), prons.end(),
                                 [&](const String& p) { return soundAlike(p, derived[i]); })) {
@@ -268,7 +270,7 @@ bool DictionaryBase::checkWord(const IWord* word) {
         try {
             if (!unitsOf(pron).empty()) return true;
         } catch (const Exception&) {
-            // The next one may do.
+            // Try the next pronunciation.
         }
     }
     return false;
@@ -328,7 +330,7 @@ void DictionaryBase::setCost(const IWord* word, float cost) {
                 const int d = dict_->getDictIndex(index, unitsOf(pron));
                 if (d != INDEXNULL) changed |= changeCost(d, newCost);
             } catch (const Exception&) {
-                // Sounds that do not exist are in no entry.
+                // The pronunciation has unknown sounds, so no entry can have it.
             }
         }
     }

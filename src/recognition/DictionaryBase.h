@@ -12,7 +12,8 @@ namespace QEL {
 class IRecognizer;
 class RecognizerSync;
 
-/// How an inventory marks the first and the last unit of a word. Most don't.
+/// How the recognizer's sounds are marked at the beginning and the end of a word. Most recognizers
+/// have no marks.
 struct WordEndMarks {
     WordEndMarks() = default;
     explicit WordEndMarks(const AbstractInstMap* units);
@@ -21,16 +22,16 @@ struct WordEndMarks {
     const char* end = nullptr;
 };
 
-/// The words of a context over a pronunciation dictionary. Removed words stay there and cost
-/// `WORSTSCORE`.
+/// The words of a context, with their pronunciations. Words that were removed stay in the
+/// dictionary at a cost of `WORSTSCORE`.
 class DictionaryBase : public IDictionary {
     QEL_OBJECT("com/velmorantigrix/tessaron/recognition/DictionaryBase", IDictionary)
 
 public:
-    /// Builder and forms may be null.
+    /// `builder` and `ext` may be null.
     DictionaryBase(const String& name, Dict* dict, PronBuilder* builder, DictExt* ext);
     DictionaryBase(ObjectInputStream* in, Vocab* vocab, AbstractInstMap* units);
-    /// An empty dictionary with the recognizer's fillers.
+    /// Makes a dictionary that has only the recognizer's fillers.
     static Ref<DictionaryBase> construct(IRecognizer* recognizer);
     static Ref<DictionaryBase> construct(const String& name, IRecognizer* recognizer,
                                          IResourceManager* resources);
@@ -57,7 +58,7 @@ public:
     void lock() override { ++lockN_; }
     bool unlock() override { return --lockN_ == 0; }
     int getContentId() const override { return contentId_; }
-    /// Whether its sounds are those of the recognizer.
+    /// Whether the dictionary uses the sounds of this recognizer.
     virtual bool isCompatible(RecognizerSync* recognizer) const;
     virtual void write(ObjectOutputStream* out, bool flag) const;
 
@@ -67,13 +68,13 @@ public:
     void setPronBuilder(PronBuilder* builder) { pronBuilder_ = builder; }
     const Ref<DictExt>& getDictExt() const { return dictExt_; }
     void setDictExt(DictExt* ext) { dictExt_ = ext; }
-    /// Adds entries that stay when added words are removed.
+    /// Adds entries for good: `removeAddedWords` doesn't remove them.
     void mergeDict(Dict* other);
-    /// Keeps only the words. All else is refused from then on.
+    /// Removes all pronunciations and keeps only the words. Other operations throw from then on.
     void eraseProns() { dict_ = new ImmutableDict(dict_.get()); }
     const Ref<Dict>& getDict() const { return dict_; }
     const Ref<Vocab>& getVocab() const { return vocab_; }
-    /// The sizes that the dictionary had when it was made.
+    /// How many entries and words the dictionary had when it was made.
     int getBaseEntryN() const { return baseEntryN_; }
     unsigned int getBaseWordN() const { return baseWordN_; }
 
@@ -86,11 +87,12 @@ private:
 
     void fixBase();
     void requireUnlocked() const;
-    /// Trimmed, with the marks of word ends. Throws when a unit does not exist.
+    /// The sounds of a pronunciation: without blanks around it, and with the marks of word ends.
+    /// Throws when a sound doesn't exist.
     Array<unsigned short> unitsOf(const String& pron) const;
-    /// The word's own, and the builder's where one is missing.
+    /// The pronunciations that the word brings. Where one is missing, the builder derives it.
     Array<String> pronsOf(const IWord* word) const;
-    /// Sets the cost of an entry. Returns whether that changes it.
+    /// Sets the cost of an entry. Returns whether it was different before.
     bool changeCost(int entry, ModelScore cost);
     bool isAdded(int entry) const;
     Ref<IWord> wordOf(int entry, bool withPron) const;
@@ -102,7 +104,8 @@ private:
     WordEndMarks marks_;
     int baseEntryN_ = 0;
     unsigned int baseWordN_ = 0;
-    Array<bool> isMerged_;  // Whether an entry behind the base came from another dictionary.
+    // For each entry behind the first `baseEntryN_` whether it came from another dictionary.
+    Array<bool> isMerged_;
     Ref<Vocab> vocab_;
     Ref<DictExt> dictExt_;
     Ref<PronBuilder> pronBuilder_;
@@ -111,7 +114,7 @@ private:
     int lockN_ = 0;
 };
 
-/// A word that is refused gets a line in the log.
+/// Adds a word, or writes into the log that it was refused.
 void addWordOrLog(IDictionary* dictionary, const IWord* word);
 
 String addWordBoundary(const String& pron, const WordEndMarks& marks);

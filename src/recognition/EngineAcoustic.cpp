@@ -20,14 +20,15 @@ namespace {
 
 constexpr int kLongAgo = 8;
 constexpr int kTreeIterationN = 4;
-/// Gaussians with less are not stored: half a frame.
+/// Statistics of a Gaussian are only stored if it has seen at least half a frame.
 constexpr ModelScore kStoredMass = ModelScore::fromRaw(128);
-/// With less, teaching one word costs others; with more, new voices are learnt less well.
+/// How strongly the adaptation is held back. With a lower value, teaching one word makes others
+/// worse; with a higher value, new voices are learnt less well.
 constexpr double kRestraint = 0.03;
-/// What a speaker says again and again tells no more of his voice than so many frames. With all of
-/// them his other words are taken for it.
+/// How many frames of each sound count at most. What a speaker repeats again and again tells no
+/// more about his voice, and with all of it, his other words would be taken for that.
 constexpr float kMostOfEach = 20;
-/// By how much a frame has to fit its sound better than silence.
+/// A frame counts as voice when it fits its sound better than silence by this much.
 constexpr ModelScore kClearlyVoice{2};
 
 const char* const kTreeDepth = "recomputeMllrTree";
@@ -44,7 +45,7 @@ void recomputeGaussSelector(MixGaussMap* model, ProgressIndicator* progress) {
     if (old) model->attachGaussSelector(old->cloneForDifferentModeler(model, progress).get());
 }
 
-/// The mixtures that a tree lacks.
+/// The models that the tree doesn't contain.
 Array<int> modelsOutside(const GaussAdaptTree& tree, const MixGaussMap& map) {
     std::vector<bool> isInside(static_cast<std::size_t>(map.getGaussN()));
     for (const int g : tree.getGaussIndices()) {
@@ -61,13 +62,13 @@ Array<int> modelsOutside(const GaussAdaptTree& tree, const MixGaussMap& map) {
 
 void logIncompatible(const Exception& e) { *Log::getErr() << "Incompatible acoustic: " << e; }
 
-/// What is not a number leaves the setting as it is.
+/// Reads a setting. Keeps the old value if what was read is no number.
 void readSetting(ObjectInputStream* in, float& setting) {
     const float value = in->readFloat();
     if (!std::isnan(value)) setting = value;
 }
 
-/// A number that models of another training don't have.
+/// A number that differs between models of different trainings.
 int fingerprintOf(const MixGaussMap& model) {
     std::uint32_t hash = 2166136261;
     const auto add = [&](int x) { hash = (hash ^ static_cast<std::uint32_t>(x)) * 16777619; };
@@ -83,10 +84,11 @@ int fingerprintOf(const MixGaussMap& model) {
     return static_cast<int>(hash);
 }
 
-/// Adaptation once gave models weights and variances of their own. Then silence became words, from
-/// which they learnt in turn: neither these models nor their statistics are of use.
+/// Whether the record's data are useless. Older versions also adapted weights and variances. Then
+/// silence was recognised as words, from which the models learnt in turn.
 bool isSpoilt(const DbUserProfile& record, MixGaussMap& plain) {
-    constexpr float kMostLost = 0.1f;  // Weights once lost up to 1/256 with each saving.
+    // Older versions changed weights by up to 1/256 with each saving.
+    constexpr float kMostLost = 0.1f;
     if (!record.hasOwnProperty(kMapData)) return false;
     const Ref<Property> found = record.getProperty(kMapData);
     const auto* data = dynamicCast<PropertyMapData>(found);
@@ -100,8 +102,8 @@ bool isSpoilt(const DbUserProfile& record, MixGaussMap& plain) {
     return false;
 }
 
-/// A tree only holds a speaker's models while it moves them, or they would stay in memory when he
-/// has gone.
+/// Gives a tree the speaker's models for as long as this object lives. If the tree kept them, they
+/// would stay in memory when the speaker has gone.
 class TreeAtWork {
 public:
     TreeAtWork(const Ref<GaussAdaptTreeBase>& tree, MixGaussMap* model) : tree_(tree) {
@@ -115,7 +117,7 @@ private:
     Ref<GaussAdaptTreeBase> tree_;
 };
 
-/// Puts the former models back at its end.
+/// Gives the HMMs other models for as long as this object lives.
 class ModelerInForce {
 public:
     ModelerInForce(HmmSet* hmmSet, ModelerFeature* modeler)
@@ -186,7 +188,7 @@ void EngineAcoustic::setProfile(DbUserProfile* profile) {
             *Log::getInfo() << "Will recompute MLLR tree for this profile with depth="
                             << mllrTreeDepth_ << "\n";
         }
-        // What the speaker has taught counts before what the group has.
+        // What was learnt from the speaker himself is better than what was learnt from his group.
         const bool hasOwnTransforms =
             hasVoice(*profile, kMllrData) && !hasVoice(*profile, kMapData);
         isAdapted = (hasOwnTransforms && useTransforms(profile)) || useMapModel(profile) ||
@@ -214,7 +216,8 @@ bool EngineAcoustic::isForTheseModels(const DbUserProfile& record) {
     if (record.hasOwnProperty(kAdaptedModels)) {
         return record.hasInt(kAdaptedModels) && record.getInt(kAdaptedModels) == getFingerprint();
     }
-    // Profiles without the number are older than networks.
+    // Profiles without the number were made before there were networks, so they only fit a front
+    // end without one.
     return !dynamicCast<FeatNet>(getFeature());
 }
 
@@ -269,7 +272,7 @@ bool EngineAcoustic::useTransforms(DbUserProfile* profile) {
     if (n == 0) return false;
     const Ref<GaussAdaptTreeBase> former = speakerTree_;
     try {
-        // The transforms belong to the tree that they were estimated with.
+        // Make the same tree as when the transforms were learnt, since they only fit that one.
         MixGaussMap* plain = speakerIndependentModel_.get();
         if (mllrTreeDepth_ >= 0) {
             speakerTree_ = makeTree(plain, mllrTreeDepth_, kTreeIterationN);
@@ -305,7 +308,7 @@ void EngineAcoustic::loadStatistics(DbUserProfile* profile) {
         return;
     }
     if (!data->getAccu()) return;
-    // What a parent holds belongs to other speakers as well.
+    // Statistics of a parent belong to other speakers as well, so they are copied.
     const Ref<MixGaussDiagAccu> accu =
         hasVoice(*profile, kAdaptationStatistics) ? data->getAccu() : data->getAccu()->copy();
     try {
@@ -366,8 +369,8 @@ float EngineAcoustic::speechFrameNOf(const MixGaussDiagAccu& accu) const {
     return frameNOf(accu) - static_cast<float>(pauseN);
 }
 
-/// The edges of words hold silence and noise. Sounds that learn from them take ever more of the
-/// pauses, until right words are refused.
+/// Whether a frame clearly belongs to its sound. The edges of words contain silence and noise.
+/// Sounds that learnt from them would fit pauses better and better, until right words are refused.
 bool EngineAcoustic::isClear(FeatureFrame& frame, int f, int model, MixGaussMap& target) const {
     for (const int other : voiceless_) {
         if (model == other) return true;
@@ -411,8 +414,8 @@ float EngineAcoustic::accumulateAdaptationData(ResultContainer* result, int star
     return accuFrameN_;
 }
 
-/// Skips frames that the cache has dropped, those that no model was found for, and those of the
-/// wildcard: there any sound may have been said.
+/// Adds the frames to the statistics of their models. Leaves out frames that the cache no longer
+/// has, frames without a model, and those of the wildcard, where any sound may have been said.
 void EngineAcoustic::accumulate(LabelItemIterator& label, const ResultContainer& result,
                                 MixGaussMap& target, int from, int to) const {
     const ScoreCache& cache = *result.getScoreCache();
@@ -424,7 +427,7 @@ void EngineAcoustic::accumulate(LabelItemIterator& label, const ResultContainer&
         if (wildcard != INDEXNULL && label.getWord() == words->getVocabIndex(wildcard)) continue;
         if (label.getState() < 0 || label.getHmm() == INDEXNULL) continue;
         const int model = label.getModel();
-        // The number behind the last model is the wildcard's.
+        // The wildcard has the number behind the last model.
         if (model < 0 || model >= target.getModelN()) continue;
         const Ref<FeatureFrame> frame = cache.getFeatureFrame(f);
         if (isClear(*frame, f, model, target)) {
@@ -433,7 +436,8 @@ void EngineAcoustic::accumulate(LabelItemIterator& label, const ResultContainer&
     }
 }
 
-/// Learns from sure words. Next to a doubtful one they lose the sound that touches it.
+/// Learns from words with high confidence only. Next to a doubtful word, the sound that touches it
+/// is left out.
 void EngineAcoustic::accumulateConfidentWords(LabelItemIterator& label, const Hypo& hypo,
                                               const ResultContainer& result, MixGaussMap& target,
                                               int startFrame, int endFrame) const {
@@ -477,7 +481,8 @@ bool EngineAcoustic::performAdaptation(DbUserProfile* profile) {
                                              : "speaker independent adaptation \n");
     const Ref<MixGaussDiagAccu> accu = target->getAccus();
     if (!accu) return false;
-    // A copy: the former models are still those of a profile, and nothing changes on failure.
+    // This is a copy, since a profile still uses the old models, and since nothing may change when
+    // the adaptation fails.
     const Ref<MixGaussMap> model = copyOf(*target);
     model->setAccus(accu.get());
     const int mapThresh = saturate<int>(framesPerSecond_ * mapThreshold_);
@@ -500,7 +505,8 @@ bool EngineAcoustic::performAdaptation(DbUserProfile* profile) {
         profile->setProperty(data.get());
         profile->remove(kMapData);
     } else {
-        // Transforms of models that were adapted before would be lost on the plain ones.
+        // Store the models themselves. Transforms wouldn't do when the models had been adapted
+        // before, since the next start would apply them to the original models.
         const Ref<PropertyMapData> data(new PropertyMapData(kMapData));
         data->setModeler(model.get());
         profile->setProperty(data.get());
@@ -559,9 +565,10 @@ void EngineAcoustic::adaptByMap(MixGaussMap* model) {
         model->setAccus(sums.get());
     };
     learnFrom(telling);
-    // Only means move. With variances and weights of their own, the words that a speaker has said
-    // fit so much better that his others are refused or taken for them, and more so each week.
-    // Where likelihoods count in part, as behind a network, variances would even undo that.
+    // Adapt only the means. If variances and weights were adapted too, the words that a speaker has
+    // said would fit so much better that his other words are refused or taken for them, and more so
+    // each week. Where likelihoods only count in part, as with a network, adapted variances would
+    // undo this as well.
     constexpr double kKept = -1;
     model->mapEst(static_cast<double>(0.1f), static_cast<double>(0.00001f),
                   static_cast<double>(mapWeight_), kKept, kKept, progress_.get());
@@ -594,7 +601,7 @@ bool EngineAcoustic::finalizeAdaptation(DbUserProfile* profile) {
 void EngineAcoustic::write(ObjectOutputStream* out) const {
     out->write(kVersion);
     if (speakerIndependentModel_) {
-        // What the present speaker's voice sounds like is nobody else's affair.
+        // Store the original models, since the voice of the present speaker is private.
         const ModelerInForce plain(getHmmSet().get(), speakerIndependentModel_.get());
         EngineAcousticNoAdapt::write(out);
     } else {
@@ -646,7 +653,7 @@ Ref<RefObject> EngineAcoustic::readAndConstruct(ObjectInputStream* in) {
     return engine;
 }
 
-/// Reads the form in which the engine held the parts of its HMM set itself.
+/// Reads version 8, in which this class itself stored the parts of its HMM set.
 Ref<EngineAcoustic> EngineAcoustic::readVersion8(ObjectInputStream* in) {
     Ref<Feature> feature;
     readNonNull(in, feature);

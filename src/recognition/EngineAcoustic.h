@@ -12,16 +12,16 @@ namespace QEL {
 class Hypo;
 class LabelItemIterator;
 
-/// An acoustic side that learns a speaker's voice, when its models are mixtures of Gaussians. It
-/// gathers statistics of what was recognized and moves the models toward them: by a few transforms
-/// at first, each Gaussian by itself when there is much speech. What it learns is kept in the
+/// Acoustic models that learn a speaker's voice, if they are mixtures of Gaussians. Statistics of
+/// what was recognised are gathered, and then the models are moved towards them: with little speech
+/// by a few transforms, with much speech each Gaussian by itself. What was learnt is kept in the
 /// speaker's profile.
 class EngineAcoustic : public EngineAcousticNoAdapt {
     QEL_OBJECT("com/velmorantigrix/tessaron/recognition/EngineAcoustic", EngineAcousticNoAdapt)
 
 public:
     explicit EngineAcoustic(HmmSet* hmmSet);
-    /// Without the version in front.
+    /// Reads an engine whose version number was read before.
     explicit EngineAcoustic(ObjectInputStream* in);
     static Ref<RefObject> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<EngineAcoustic>(); }
@@ -44,12 +44,12 @@ public:
     float getAdaptConfidence() override { return adaptConfidence_; }
     bool canUseVoice(const DbUserProfile* profile) override;
 
-    /// The tree that the recognizer is stored with; null is allowed. Models that it lacks are no
-    /// voice, such as silence, and stay as they are.
+    /// Sets the tree that is stored with the recognizer; null is allowed. Models that the tree
+    /// lacks, such as silence, contain no voice and aren't adapted.
     void setGaussAdaptTree(GaussAdaptTreeBase* tree);
-    /// How many frames a transform needs.
+    /// Sets how many frames a transform needs.
     void setMinCount(float frameN) { minCount_ = frameN; }
-    /// How many frames the models count as where each Gaussian learns by itself.
+    /// For adapting each Gaussian by itself: sets how many frames the original models count as.
     void setMapWeight(float frameN) { mapWeight_ = frameN; }
 
 private:
@@ -59,26 +59,28 @@ private:
     static Ref<EngineAcoustic> readVersion8(ObjectInputStream* in);
     void readTree(ObjectInputStream* in);
 
-    // What is learnt of a voice only suits the models that it was learnt with.
+    // Data about a voice only fit the models with which they were learnt.
     int getFingerprint();
     bool isForTheseModels(const DbUserProfile& record);
     bool hasVoice(const DbUserProfile& record, const char* key);
-    /// From the nearest record of the chain that has it for these models, or null.
+    /// Finds a property about the voice in the nearest profile that has it for these models.
+    /// Returns null if there is none.
     Ref<Property> findVoice(const DbUserProfile* profile, const char* key);
-    /// Removes what was learnt with other models. To be called before new data are written.
+    /// Removes what was learnt with other models. Call it before new data are written.
     void claimVoice(DbUserProfile* profile);
 
-    // Applying a profile.
+    // Applying a profile
     bool useMapModel(DbUserProfile* profile);
     bool useTransforms(DbUserProfile* profile);
     void loadStatistics(DbUserProfile* profile);
 
-    /// The model whose statistics grow.
+    /// The models for which statistics are gathered.
     Ref<MixGaussMap> getTarget() const;
-    /// Over all models but those that are no voice.
+    /// Makes a tree over all models, except those without voice.
     Ref<GaussAdaptTree> makeTree(MixGaussMap* model, int depth, int iterationN) const;
     Ref<GaussAdaptTree> makeGlobalTree(MixGaussMap* model) const { return makeTree(model, 0, 1); }
-    /// Pauses tell nothing of a voice.
+    /// How many frames of speech the statistics have. Pauses don't count, since they tell nothing
+    /// about a voice.
     float speechFrameNOf(const MixGaussDiagAccu& accu) const;
     void setModeler(MixGaussMap* model);
     bool isClear(FeatureFrame& frame, int f, int model, MixGaussMap& target) const;
@@ -96,16 +98,20 @@ private:
     float accuFrameN_ = 0.0f;
     long long maxAdaptationFrameN_ = 7200000;
     float adaptConfidence_ = 0.0f;
-    float mapThreshold_ = 1200.0f;  // In seconds.
+    float mapThreshold_ = 1200.0f;  // In seconds of speech.
     float mapWeight_ = 4.0f;
     int mllrTreeDepth_ = -1;
-    Ref<GaussAdaptTreeBase> gaussAdaptTree_;  // The component's own.
-    Ref<GaussAdaptTreeBase> speakerTree_;     // The one that the present speaker's transforms need.
-    Array<int> voiceless_;                    // Models that the component's tree lacks.
+    Ref<GaussAdaptTreeBase> gaussAdaptTree_;  // The tree that is stored with the recognizer.
+    // The tree that fits the present speaker's transforms.
+    Ref<GaussAdaptTreeBase> speakerTree_;
+    // The models that `gaussAdaptTree_` lacks, such as silence.
+    Array<int> voiceless_;
     bool adoptAccuSettings_ = false;
     Ref<ProgressIndicator> progress_{new ProgressIndicator};
-    Ref<MixGaussMap> speakerIndependentModel_;  // Null when the models can't be adapted.
-    std::optional<int> fingerprint_;            // Of these, once it was asked for.
+    // The original models. Null when they can't be adapted.
+    Ref<MixGaussMap> speakerIndependentModel_;
+    // The fingerprint of the original models, if somebody has asked for it.
+    std::optional<int> fingerprint_;
 };
 
 }  // namespace QEL

@@ -60,7 +60,7 @@ void EngineAcousticNoAdapt::updateProfile(DbUserProfile* profile, ResultContaine
     Ref<Properties> state = profile->getFeatureProperties();
     if (!state) state = new Properties;
     if (feature_) feature_->updateProfile(state.get());
-    // An empty set would hide that of the parents.
+    // Don't store an empty set, since it would hide that of the parents.
     if (!state->getKeys().empty()) profile->setFeatureProperties(state.get());
 }
 

@@ -5,7 +5,7 @@
 
 namespace QEL {
 
-/// An acoustic side that learns nothing but the front end's statistics.
+/// Acoustic models that don't adapt. Only the front end learns statistics of the speaker.
 class EngineAcousticNoAdapt : public AbstractEngineAcoustic {
     QEL_OBJECT("com/velmorantigrix/tessaron/recognition/EngineAcousticNoAdapt",
                AbstractEngineAcoustic)
@@ -45,7 +45,8 @@ public:
     void setTopAllRange(const Array<float>& values);
     float getXTreeBeam() const;
     void updateParams();
-    /// For caches that score many frames at once, which need each mixture's best Gaussian.
+    /// Prepares for caches that score many frames at once. They need the best Gaussian of each
+    /// mixture.
     void setBatchScoring(bool value) override;
 
 protected:

@@ -23,7 +23,7 @@ Ref<EngineResultContainer> EngineResultContainer::construct(
     const Ref<EngineResultContainer> result(
         new EngineResultContainer(decoder, scoreCache, resultFilter, startTime, frameN,
                                   framesPerSecond, isPartial, rejectionModel, generator));
-    // The result keeps the hypothesis for its tokens.
+    // Computing the hypothesis here costs no extra time, since the result keeps it for its tokens.
     if (!isPartial && result->getHypo(ModelScore(1))->getCost() >= WORSTSCORE) return nullptr;
     return result;
 }
@@ -33,7 +33,7 @@ const Array<Ref<ResultToken>>& EngineResultContainer::getTokens(bool withConfide
         confidence_ =
             rejectionModel_->acceptHypo(const_cast<EngineResultContainer*>(this), getFinalWeight());
         confidenceValid_ = true;
-        // The model has written into the words.
+        // The tokens must be made anew, since the model has written confidences into the words.
         tokensValid_ = false;
     }
     if (tokensValid_) return tokens_;

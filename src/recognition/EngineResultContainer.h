@@ -6,7 +6,7 @@
 
 namespace QEL {
 
-/// A context's result. All times are milliseconds of the audio source.
+/// The result of a context. All times are milliseconds since the beginning of the audio source.
 class EngineResultContainer : public ResultContainer {
     QEL_OBJECT("com/velmorantigrix/tessaron/recognition/EngineResultContainer", ResultContainer)
 
@@ -15,7 +15,7 @@ public:
                           long long startTime, int frameN, float framesPerSecond, bool isPartial,
                           RejectionModel* rejectionModel,
                           IConfidenceGraphGenerator* confidenceGraphGenerator);
-    /// Null when a final result is wanted and no sentence was completed.
+    /// Returns null when a final result is wanted but no sentence is complete.
     static Ref<EngineResultContainer> construct(DecoderBase* decoder, ScoreCache* scoreCache,
                                                 ResultFilter* resultFilter, long long startTime,
                                                 int frameN, float framesPerSecond, bool isPartial,
@@ -26,17 +26,19 @@ public:
     const Array<Ref<ResultToken>>& getTokens(bool withConfidence) const;
     int getFinalizedTokenN() const;
     int getFinalizedHypoItemN(const Hypo* hypo) const;
-    /// 1 when nobody judges it.
+    /// Returns 1 when there is no model that judges the result.
     float getConfidence() const;
     long long getEndTime() const;
     Ref<IConfidenceGraphIterator> getConfidenceGraph();
     bool isPartial() const { return isPartial_; }
-    /// How much the end of a sentence counts.
+    /// How much the cost of ending a sentence counts: not at all in partial results.
     ModelScore getFinalWeight() const { return ModelScore(isPartial_ ? 0 : 1); }
 
     const long long startTime;
     const float framesPerSecond;
-    int firstFrameX = 0;  ///< The frame of the source from which a limit counts.
+    /// The frame of the audio source where the utterance began. A limit set by `setResultFrameN`
+    /// counts from here.
+    int firstFrameX = 0;
 
 private:
     Ref<ResultFilter> resultFilter_;

@@ -7,12 +7,13 @@
 
 namespace QEL {
 
-/// A network over the words of a dictionary. Arcs with unknown words add these to it.
+/// A network of words from a dictionary. When an arc with an unknown word is added, the word is
+/// added to the dictionary.
 class Graph : public IGraph {
     QEL_OBJECT("com/velmorantigrix/tessaron/recognition/Graph", IGraph)
 
 public:
-    /// Edits the network itself, not a copy.
+    /// Changes go into `fsm` itself, not into a copy.
     Graph(IDictionary* dictionary, FsmGraph* fsm);
 
     void addArc(unsigned long long from, unsigned long long to, const String& word,
@@ -34,13 +35,14 @@ private:
     Ref<FsmGraph> fsm_;
 };
 
-/// All states of an editable network, the others as far as they can be reached.
+/// Copies all states of a network that can be edited. Of other machines it copies those that can be
+/// reached.
 Ref<FsmGraph> copyWhole(const Fsm* fsm);
 
 class GraphFactory {
 public:
     static Ref<IGraph> construct(IDictionary* dictionary);
-    /// What the grammars allow. Words that they use and the dictionary lacks are added to it.
+    /// Makes a network of what the grammars allow. Words that the dictionary lacks are added to it.
     static Ref<IGraph> convertGrammarSet(IGrammarSet* grammars, IDictionary* dictionary);
 };
 

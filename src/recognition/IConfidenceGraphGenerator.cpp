@@ -10,7 +10,7 @@ float IConfidenceGraphGenerator::acceptHypo(ResultContainer* result, ModelScore 
     Ref<IConfidenceGraphIterator> graph = container->getConfidenceGraph();
     if (!graph) graph = createGraph(container);
     if (!graph) return 0;
-    // The result keeps the hypothesis for its tokens.
+    // The confidences stay, since the result keeps this hypothesis and makes its tokens of it.
     checkedCast<ConfidenceGraphIterator>(graph.get())
         ->setHypoConfidences(container->getHypo(weight).get());
     return 1;

@@ -9,21 +9,22 @@ namespace QEL {
 class EngineResultContainer;
 class RecognizerContextConfig;
 
-/// Judges a result by its alternatives, and shows them.
+/// Finds the alternatives of a result, and judges the result by them.
 class IConfidenceGraphGenerator : public RejectionModel {
     QEL_OBJECT("com/velmorantigrix/tessaron/recognition/IConfidenceGraphGenerator", RejectionModel)
 
 public:
-    /// Gives the words of the result's hypothesis the graph's confidences. Returns 1, or 0 when
-    /// there is no graph.
+    /// Writes the graph's confidences into the words of the result's hypothesis. Returns 1, or 0
+    /// when there is no graph.
     float acceptHypo(ResultContainer* result, ModelScore weight) override;
     virtual Ref<IConfidenceGraphIterator> createGraph(EngineResultContainer* result) = 0;
     virtual void setRecognizerContextConfig(RecognizerContextConfig* config) = 0;
     virtual void setDictExt(DictExt* ext) = 0;
-    /// One for another context, which shares what never changes.
+    /// A copy for another context. Data that never change are shared.
     virtual Ref<IConfidenceGraphGenerator> copy() const = 0;
 
-    /// Whose words and settings it has. Only for comparison.
+    /// The context whose words and settings this generator uses. The pointer is only compared,
+    /// never followed.
     const void* servedContext = nullptr;
 };
 

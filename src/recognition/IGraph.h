@@ -21,7 +21,7 @@ public:
     virtual void save(ObjectOutputStream* out) const = 0;
 };
 
-/// The words that may have been said, with their times in milliseconds and their scores.
+/// Walks through the words that may have been said, with times in milliseconds and scores.
 class IResultGraphIterator : public IGraphIterator {
     QEL_OBJECT("com/trevix/recognition/IResultGraphIterator", IGraphIterator)
 

@@ -7,7 +7,7 @@
 
 namespace QEL {
 
-/// Named texts and numbers.
+/// A set of named values, which are texts or numbers.
 class IProperties : public RefObject {
     QEL_OBJECT("com/trevix/base/IProperties", RefObject)
 
@@ -19,7 +19,7 @@ public:
     virtual Array<String> listStringProperties() const = 0;
     virtual Array<String> listFloatProperties() const = 0;
     virtual Array<String> listIntProperties() const = 0;
-    /// Of any kind.
+    /// Whether there is a property with this name, of whatever type.
     virtual bool hasProperty(const String& name) const = 0;
     virtual bool hasString(const String& name) const = 0;
     virtual String getString(const String& name) const = 0;
@@ -29,17 +29,17 @@ public:
     virtual int getInt(const String& name) const = 0;
 };
 
-/// Stands at the head of a component file and says what is in it.
+/// The head of a component file. It tells what the file contains.
 class IObjectDescriptor : public IProperties {
     QEL_OBJECT("com/trevix/base/IObjectDescriptor", IProperties)
 
 public:
-    /// The registry name of the component's class.
+    /// The name with which the component's class is registered.
     virtual String getType() const = 0;
     virtual void write(ObjectOutputStream* out) const = 0;
 };
 
-/// What can be stored as a component.
+/// An object that can be stored as a component.
 class IInstallable : public RefObject {
     QEL_OBJECT("com/trevix/base/IInstallable", RefObject)
 

@@ -8,7 +8,7 @@ namespace QEL {
 
 class IVoiceActivityDetector;
 
-/// Turns speech into results of its contexts.
+/// Recognises speech for its contexts, which give the results.
 class IRecognizer : public IInstallable {
     QEL_OBJECT("com/trevix/recognition/IRecognizer", IInstallable)
 
@@ -20,24 +20,24 @@ public:
     virtual Array<Ref<IRecognizerContext>> getContexts() const = 0;
     virtual int getSupportedFrameRate(const IAudioStream* stream) = 0;
     virtual void setAudioSource(IAudioStream* stream) = 0;
-    /// Milliseconds that can be decoded now.
+    /// How many milliseconds of audio can be decoded now.
     virtual int getAvailable() const = 0;
     virtual bool isFinished() const = 0;
-    /// Decodes this many milliseconds, or all that are left with a negative number. Returns the
-    /// contexts with new results, the best first.
+    /// Decodes this many milliseconds of audio, or all that is there if `ms` is negative. Returns
+    /// the contexts that have new results, the best first.
     virtual Array<Ref<IRecognizerContext>> decode(int ms, bool finishNow) = 0;
     virtual long long getProcessedAudioTime() const = 0;
     virtual void releaseResultInfo() = 0;
     virtual void resetState() = 0;
     virtual Ref<IVoiceActivityDetector> getVoiceActivityDetector() const = 0;
-    /// From 0, the fastest, to 1, the most accurate.
+    /// Sets a value from 0 (fastest) to 1 (most accurate).
     virtual void setSpeedVsAccuracy(float value) = 0;
     virtual float getSpeedVsAccuracy() const = 0;
-    /// Milliseconds of silence that end a result.
+    /// Sets how many milliseconds of silence end a result.
     virtual void setCompleteTimeout(int ms) = 0;
     virtual int getCompleteTimeout() const = 0;
 
-    // Learning a speaker's voice.
+    // Adaptation to a speaker's voice
     virtual void enableAdaptation() = 0;
     virtual void disableAdaptation() = 0;
     virtual bool performAdaptation() = 0;
@@ -54,9 +54,11 @@ public:
     virtual ModelScore getWildcardModelPenalty() const = 0;
     virtual void resetFeatureProperties() = 0;
     virtual unsigned long long getProcessingCyclesSpent() const = 0;
-    /// For a refused utterance: takes back what the front end learnt from the last one.
+    /// Call it when the last utterance was refused: the front end then forgets what it learnt from
+    /// it.
     virtual void forgetUtterance() {}
-    /// Whether it can go on from what the profile knows of a voice, which may be nothing.
+    /// Whether the profile's data about a voice fit this recognizer. This is also true when there
+    /// are none.
     virtual bool canUseVoice(const IUserProfile* /*profile*/) { return true; }
 };
 

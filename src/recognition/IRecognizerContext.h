@@ -9,24 +9,24 @@ namespace QEL {
 class IRuleName;
 class IRuleParse;
 
-/// One thing that a recognizer listens for, with its own dictionary, settings and results. Times
-/// are milliseconds.
+/// One thing that a recognizer listens for, such as a grammar or free text. It has its own
+/// dictionary, settings and results. Times are milliseconds.
 class IRecognizerContext : public IInstallable {
     QEL_OBJECT("com/trevix/recognition/IRecognizerContext", IInstallable)
 
 public:
-    /// Makes edits effective.
+    /// Makes edits effective when the context becomes active.
     virtual void setActive(bool value) = 0;
     virtual bool isActive() const = 0;
     virtual Ref<IDictionary> getDictionary() const = 0;
 
-    // The result. Without one all of these throw but the first.
+    // The latest result. Without one, all functions but the first throw.
     virtual bool isResultAvailable() const = 0;
     virtual Array<Ref<ResultToken>> getResult(bool withConfidence) const = 0;
     virtual int getResultId() const = 0;
     virtual bool isResultFinal() const = 0;
     virtual int getTokenN() const = 0;
-    /// The first tokens that can't change any more.
+    /// How many tokens at the beginning can't change any more.
     virtual int getFinalizedTokenN() const = 0;
     virtual String getInternalForm(unsigned int i) const = 0;
     virtual String getWrittenForm(unsigned int i) const = 0;
@@ -39,10 +39,11 @@ public:
     virtual bool isAutoPunctToken(unsigned int i) const = 0;
     virtual float getConfidence() const = 0;
     virtual float getConfidence(unsigned int i) const = 0;
-    /// Null when there are no alternatives.
+    /// Returns null when there are no alternatives.
     virtual Ref<IResultGraphIterator> getResultGraph() const = 0;
     virtual Ref<IConfidenceGraphIterator> getConfidenceGraph() const = 0;
-    /// Learns that tokens were something else. Returns milliseconds of speech learnt from.
+    /// Tells that tokens were right or wrong, so that the recognizer can learn from them. Returns
+    /// how many milliseconds of speech it has learnt from.
     virtual int tokenCorrection(bool correct, unsigned int from, unsigned int to,
                                 const String& text) = 0;
 
@@ -58,17 +59,18 @@ public:
     virtual void write(ObjectOutputStream* out, bool flag) const = 0;
 };
 
-// The records of the following interfaces stand last: with a virtual base their functions take
-// places among the operations, which hosts call by their places from 0 on.
+// In the following interfaces QEL_OBJECT stands last. With a virtual base, the functions that it
+// declares take places in the table of functions, and hosts call the operations by their places
+// there, from 0 on.
 
-/// Listens for what rule grammars allow.
+/// Listens for the phrases of rule grammars.
 class IRecognizerContextGrammar : public virtual IRecognizerContext {
 public:
     virtual Ref<IGrammarSet> getGrammarSet() const = 0;
     virtual void setGrammarSet(IGrammarSet* set) = 0;
-    /// The words of the grammars that have no pronunciation.
+    /// Words of the grammars that have no pronunciation.
     virtual Array<String> getProblemWords() const = 0;
-    // How the grammars derive the final result; null when they don't.
+    // How the grammar's rules produce the final result. Null when they don't.
     virtual Ref<IRuleName> getRuleName() const = 0;
     virtual Ref<IRuleParse> getRuleParse() const = 0;
     virtual Array<String> getTags() const = 0;
@@ -90,7 +92,7 @@ public:
     virtual void resetWordlistChanges() = 0;
     virtual Array<String> listAddedWords() const = 0;
     virtual Array<String> listRemovedWords() const = 0;
-    /// The text around the place where the result goes.
+    /// Sets the text before and behind the place where the result will be inserted.
     virtual void setTextualContext(const Array<String>& left, const Array<String>& right,
                                    bool sentenceStart) = 0;
     virtual void resetTextualContext() = 0;
@@ -112,7 +114,7 @@ private:
     QEL_OBJECT("com/trevix/recognition/IRecognizerContextDictation", IRecognizerContext)
 };
 
-/// Listens for the paths of a network.
+/// Listens for the word sequences of a network.
 class IRecognizerContextFsm : public virtual IRecognizerContext {
 public:
     virtual void addArc(unsigned long long from, unsigned long long to, const String& word,
@@ -132,14 +134,15 @@ public:
     virtual Ref<IGraphIterator> getFsmIterator() const = 0;
     virtual void setFsm(IGraph* graph) = 0;
     virtual Ref<IGraph> getFsm() const = 0;
-    /// The states that the result went through.
+    /// The states of the network that the result went through.
     virtual Array<unsigned long long> getResultPath() const = 0;
 
 private:
     QEL_OBJECT("com/trevix/recognition/IRecognizerContextFsm", IRecognizerContext)
 };
 
-/// Listens for the paths of a graph or a grammar set, with a search of its own.
+/// Listens for the word sequences of a graph or a grammar set. Unlike `IRecognizerContextFsm`, it
+/// uses a search that is made for large networks.
 class IRecognizerContextFsm2 : public virtual IRecognizerContext {
 public:
     virtual void setLanguageModel(IGraph* graph) = 0;

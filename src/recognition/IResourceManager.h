@@ -6,20 +6,20 @@
 
 namespace QEL {
 
-/// The component files of an installation, by key.
+/// The component files of an installation. Each has a key.
 class IResourceManager : public RefObject {
     QEL_OBJECT("com/trevix/base/IResourceManager", RefObject)
 
 public:
     virtual Array<String> listAvailable() const = 0;
     virtual Ref<IObjectDescriptor> getObjectDescriptor(const String& key) const = 0;
-    /// Looks for component files again.
+    /// Searches the directories for component files again.
     virtual void refresh() = 0;
     virtual void install(const String& key, IInstallable* object) = 0;
-    /// Drops what nobody else holds.
+    /// Frees cached objects that nobody else uses.
     virtual void garbageCollection() = 0;
     virtual Array<String> listAvailable(const String& type) const = 0;
-    /// Stands before the component. Refuses one of another type.
+    /// Opens a component file and reads its head. Throws when the component has another type.
     virtual Ref<ObjectInputStream> getObjectInputStream(const String& key,
                                                         const String& type) const = 0;
     virtual Ref<ObjectOutputStream> getObjectOutputStream(const String& key,
@@ -27,7 +27,7 @@ public:
     virtual Ref<ResourceCache> getResourceCache() const = 0;
 };
 
-/// Refuses null.
+/// Throws when `resources` is null.
 inline const IResourceManager& requireResources(const IResourceManager* resources) {
     if (!resources) QEL_THROW(IllegalArgumentException, "A component needs its resources.");
     return *resources;

@@ -7,7 +7,7 @@ namespace QEL {
 
 class WordActivation;
 
-/// What a recognizer knows about a speaker or a domain. It inherits from its parent.
+/// What a recognizer knows about a speaker or a domain. A profile inherits from its parent.
 class IUserProfile : public IProperties {
     QEL_OBJECT("com/trevix/recognition/IUserProfile", IProperties)
 
@@ -24,7 +24,7 @@ public:
     virtual bool hasAcousticAdaptationData() = 0;
     virtual void resetAcousticAdaptationData() = 0;
     virtual void saveObject(ObjectOutputStream* out) const = 0;
-    // What callers don't see in the lists.
+    // These functions also work for internal properties, which the lists above leave out.
     virtual bool hasPropertyInternal(const String& name) const = 0;
     virtual void unsetInternal(const String& name) = 0;
     virtual Array<String> listWordActivationContextNames() const = 0;
@@ -32,7 +32,7 @@ public:
     virtual Ref<WordActivation> getWordActivation(String contextName) const = 0;
 };
 
-/// The store of profiles.
+/// Loads and stores profiles.
 class ISpeakerManager : public RefObject {
     QEL_OBJECT("com/trevix/recognition/ISpeakerManager", RefObject)
 

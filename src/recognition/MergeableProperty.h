@@ -4,7 +4,7 @@
 
 namespace QEL {
 
-/// A property that is joined with that of the parent profile.
+/// A property that doesn't hide that of the parent profile, but is combined with it.
 class MergeableProperty : public Property {
     QEL_OBJECT("com/velmorantigrix/tessaron/recognition/MergeableProperty", Property)
 

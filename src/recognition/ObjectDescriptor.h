@@ -22,7 +22,7 @@ public:
 
     void merge(const Properties* other) { properties_->merge(other); }
     void addDll(String name) { libraryNames_.pushBack(name); }
-    /// No library belongs to a component here.
+    /// Does nothing, since components need no libraries here.
     void loadDlls() const {}
     const Array<String>& getLibraryNames() const { return libraryNames_; }
 

@@ -4,7 +4,8 @@
 
 namespace QEL {
 
-/// Tokens of which the first ones can't change any more. In a complete result none can.
+/// The tokens of a result, and how many at the beginning can't change any more. In a complete
+/// result no token can change.
 class PartialResultTokenSequence : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/recognition/PartialResultTokenSequence", RefObject)
 
@@ -23,7 +24,7 @@ private:
     bool isPartial_ = false;
 };
 
-/// The same as a text.
+/// The text of a result, and how much of its beginning can't change any more.
 class PartialResultConcatenation : public RefObject {
 public:
     static Ref<PartialResultConcatenation> construct(String text, int finalizedCharN,

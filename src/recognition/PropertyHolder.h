@@ -5,7 +5,8 @@
 
 namespace QEL {
 
-/// Answers the operations of `IProperties` from a property set. Another one may take the changes.
+/// Implements the getters and setters of `IProperties` with a set of properties. Changes may go
+/// into another set.
 template <class Interface>
 class PropertyHolder : public Interface {
 public:
@@ -36,7 +37,7 @@ public:
     int getInt(const String& name) const override { return required()->getInt(name); }
 
 protected:
-    /// May be null.
+    /// The set that is read. May be null.
     virtual Ref<Properties> getReadSet() const = 0;
     virtual Ref<Properties> getChangedSet() = 0;
 
@@ -50,7 +51,7 @@ private:
         if (!set) throwException(NoSuchElementException(nullptr));
         return set;
     }
-    /// The names of one kind, in the order of the set.
+    /// The names of all properties of one type, in the order of the set.
     template <class Kind>
     Array<String> namesOf() const {
         Array<String> names;

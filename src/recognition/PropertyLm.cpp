@@ -43,7 +43,7 @@ bool PropertyLm::fillSlot(PropertyLm& host, LanguageModel* model, float lambda, 
         try {
             interpolation->setLm2(model);
         } catch (const Exception& e) {
-            // Without the group's model the speaker can still be served.
+            // Go on without the group's model, so that the speaker can still be served.
             *log << "PropertyLm::combine incompatible models: " << e;
             continue;
         }
@@ -62,8 +62,8 @@ bool PropertyLm::isCombinedWith(const PropertyLm& parent) const {
 
 void PropertyLm::combine(Property* parent) {
     auto* other = dynamicCast<PropertyLm>(parent);
-    // Profiles are read while their models are in use. Those may have got words since that would
-    // keep them apart.
+    // Profiles are also read while their models are in use. Models that are combined already stay
+    // so, since separating them would lose words that they got meanwhile.
     if (!other || !isCombinedWith(*other)) undoCombine();
     if (!other) return;
     other->undoCombine();

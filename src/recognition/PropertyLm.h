@@ -5,8 +5,9 @@
 
 namespace QEL {
 
-/// How a speaker words things: a language model of his own, and what he said lately. A group's
-/// model joins it in an interpolation that has a slot free, inside one of the two models.
+/// What was learnt from a speaker's texts: a language model of his own, and what he said lately.
+/// The model of his group is added to it, if one of the two models has a free place for another
+/// one.
 class PropertyLm : public MergeableProperty {
     QEL_OBJECT("com/velmorantigrix/tessaron/recognition/PropertyLm", MergeableProperty)
 
@@ -14,24 +15,24 @@ public:
     using MergeableProperty::MergeableProperty;
     static Ref<PropertyLm> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<PropertyLm>(); }
-    /// Without the parent's model.
+    /// Writes the property without the parent's model.
     void write(ObjectOutputStream* out) const override;
-    /// All but the name.
+    /// Reads everything but the name.
     void read(ObjectInputStream* in);
 
-    /// His own model, or null.
+    /// The speaker's own model, or null.
     const Ref<LanguageModel>& getLm() const { return lm_; }
-    /// Leaves a model that is combined as it is.
+    /// Sets the speaker's model. A model that is combined with a parent's stays as it is.
     void setLm(LanguageModel* lm);
-    /// The share of the recognizer's model when both are mixed.
+    /// The weight of the recognizer's model when it is mixed with the speaker's.
     float getLmInterpolationWeight() const;
-    /// Takes the parent's model in. Without a free slot nothing happens.
+    /// Adds the parent's model. Nothing happens when neither model has a free place.
     void combine(Property* parent) override;
     void undoCombine() override;
     void reset();
 
     String toString() const override;
-    /// Whether both have the very same model, its weight and the same words.
+    /// Whether both have the same model object, weight and words.
     bool equal(const Property* other) const override;
     Ref<Property> copy() const override;
 
@@ -45,11 +46,11 @@ private:
 
     void emptySlot() const;
     bool isCombinedWith(const PropertyLm& parent) const;
-    /// Puts the model into the first free slot of `host`, which undoes it later.
+    /// Puts the model into the first free place of `host`, which can take it out again.
     static bool fillSlot(PropertyLm& host, LanguageModel* model, float lambda, const char* role);
 
     Ref<LanguageModel> lm_;
-    Ref<LmInterpol> combinedLm_;  // The one whose slot is filled.
+    Ref<LmInterpol> combinedLm_;  // The model whose free place was filled.
     float savedDefaultLambda_ = 1.0f;
     float effectiveInterpolationWeight_ = kNoWeight;
 };

@@ -180,7 +180,7 @@ bool RecognizerContext::isComplete(EngineResultContainer* result, bool, int time
     const Ref<Hypo> hypo = result->getHypo(ModelScore(1));
     if (fillerFrameN > limit) return hypo->endsInLastFrame;
     if (config_->incompleteTimeoutMs <= 0 || hypo->items.empty()) return false;
-    // A shorter wait is enough where the grammar can't go on.
+    // When the grammar allows no further words, a shorter time of silence is enough.
     const Ref<FsmArcIterator> arcs = result->getFsm()->arcs(hypo->items.back().toState);
     if (arcs->begin() || fillerFrameN <= framesOf(rate, config_->incompleteTimeoutMs)) return false;
     *Log::getInfo() << "RecognizerContextGrammar::isComplete final timeout silFrameN"

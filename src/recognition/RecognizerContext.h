@@ -13,20 +13,20 @@ class DbUserProfile;
 class LinguisticIndex;
 class RecognizerSync;
 
-/// Where a phone or noise begins.
+/// The beginning of a sound or noise.
 struct InstBound {
     int time;  ///< In milliseconds of the audio source.
     String instName;
 };
 
-/// What all contexts have in common: they follow the recognizer's state, lock their words while
-/// they are active, and answer from their latest result.
+/// The base of all contexts. They follow the recognizer's state, lock their dictionary while they
+/// are active, and keep their latest result.
 class RecognizerContext : public virtual IRecognizerContext {
     QEL_OBJECT("com/velmorantigrix/tessaron/recognition/RecognizerContext", IRecognizerContext)
 
 public:
     ~RecognizerContext() override;
-    /// Reads a context of any kind.
+    /// Reads a stored context of any kind.
     static Ref<RecognizerContext> load(ObjectInputStream* in, RecognizerSync* recognizer);
 
     Ref<IObjectDescriptor> getObjectDescriptor() const override { return getDescriptor(); }
@@ -68,9 +68,9 @@ public:
     float getFillerCost() const override { return config_->fillerCost; }
     void write(ObjectOutputStream* out, bool flag) const override;
 
-    // What the recognizer calls while it decodes.
+    // The recognizer calls these functions while it decodes.
     virtual Ref<DecoderBase> getDecoder() = 0;
-    /// Whether the result may be taken as final after this much silence.
+    /// Whether the result is final after so many frames of silence (`fillerFrameN`).
     virtual bool isComplete(EngineResultContainer* result, bool flag, int timeoutFrameN,
                             int fillerFrameN);
     virtual void firstFrame(int frame);
@@ -84,20 +84,21 @@ public:
     virtual void setSpeedVsAccuracy(float value) { config_->setSpeedVsAccuracy(value); }
     virtual void setRecognizerState(IRecognizer::State state);
     virtual void removeInstMapAndNames() {}
-    /// How many frames further ahead than others its search looks, since it is so large that this
-    /// pays.
+    /// How many frames further ahead than usual the context's search looks. This is worth while for
+    /// large searches only.
     virtual int getFurtherFrameN() const { return 0; }
 
     virtual void ensureResultAvailability() const;
     void ensureResultFinal() const;
     Ref<Hypo> getHypo(ModelScore weight) const { return result().getHypo(weight); }
     Ref<Hypo> getHypo() const { return getHypo(result().getFinalWeight()); }
-    /// Which models the frames of the result belong to.
+    /// Tells which models the frames of the result belong to.
     Ref<LabelIterator> getLabel() const { return result().getLabel(ModelScore(1)); }
-    /// The phones and noises of the result, in their order.
+    /// The sounds and noises of the result, in their order.
     Array<InstBound> getInstBounds() const;
-    /// The sounds that may have been said, for searching. Null without a result. The dictionary
-    /// gets them as words; the vocabulary is the index's.
+    /// Makes an index of the sounds that may have been said, in which texts can be searched.
+    /// Returns null without a result. The sounds are added to the dictionary as words; the index
+    /// uses the vocabulary.
     Ref<LinguisticIndex> computeSubwordIndex(const EngineResultContainer* result,
                                              Vocab* vocab) const;
     Ref<LinguisticIndex> computeSubwordIndex(Vocab* vocab) const;
@@ -126,15 +127,16 @@ protected:
                       RecognizerSync* recognizer);
     RecognizerContext(ObjectInputStream* in, RecognizerSync* recognizer);
 
-    /// Makes pending changes effective; a throw keeps the context inactive.
+    /// Makes changes effective before the context becomes active. If this throws, the context stays
+    /// inactive.
     virtual void stateChangeActive() = 0;
     virtual void stateChangeInactive() {}
     void ensureInactive() const;
     EngineResultContainer& result() const;
-    /// The frames that a time takes, rounded up.
+    /// Converts milliseconds to frames, rounded up.
     static int framesOf(float framesPerSecond, int ms);
-    /// The states that a hypothesis went through up to an item: its start and the one after each
-    /// word. The words may be asked for as well.
+    /// The states of the machine that a hypothesis went through: the first state, and the one after
+    /// each word. If `words` is given, it gets the words.
     static Array<unsigned long long> getPath(const Hypo& hypo, Array<String>* words = nullptr,
                                              int itemN = INT_MAX);
 
@@ -151,7 +153,8 @@ private:
 
     void init(RecognizerSync* recognizer);
     void deactivate();
-    /// The generator with this context's words and settings, or a copy when another one has it.
+    /// Gives the generator this context's words and settings and returns it. If another context
+    /// uses it already, returns a copy.
     Ref<IConfidenceGraphGenerator> adopt(IConfidenceGraphGenerator* generator) const;
     const ResultToken& token(unsigned int i) const;
     void setWeight(float& weight, float value);
@@ -164,7 +167,7 @@ private:
     Ref<IConfidenceGraphGenerator> confidenceGraphGenerator_;
 };
 
-/// `RecognizerContext::getInstBounds` for callers that know only the interface.
+/// Calls `RecognizerContext::getInstBounds`, for callers that only have the interface.
 Array<InstBound> getInstBounds(IRecognizerContext* context);
 
 class RecognizerContextFactory {

@@ -51,7 +51,7 @@ void RecognizerContextConfig::updateParams() {
     apply(autoPunctBeamWidthRange, speedVsAccuracy, autoPunctBeamWidth);
 }
 
-// The version is the lowest that holds what differs from the defaults.
+// Writes the lowest version that can hold all settings which differ from the defaults.
 void RecognizerContextConfig::write(ObjectOutputStream* out) const {
     const bool hasTimes =
         revivalFrameN != -1 || completeTimeoutMs != -1 || incompleteTimeoutMs != -1;

@@ -4,8 +4,8 @@
 
 namespace QEL {
 
-/// The settings of a context. Some follow the recognizer's choice between speed and accuracy, when
-/// they have a range.
+/// The settings of a context. If a setting has a range, its value is chosen by the recognizer's
+/// "speed versus accuracy".
 class RecognizerContextConfig : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/recognition/RecognizerContextConfig", RefObject)
 
@@ -24,17 +24,17 @@ public:
     void setTopNRange(const Array<float>& y) { setRange(topNRange, y); }
     void setAutoPunctBeamWidthRange(const Array<float>& y) { setRange(autoPunctBeamWidthRange, y); }
     void setSpeedVsAccuracy(float value);
-    /// Takes the values of all ranges.
+    /// Sets the values of all settings that have a range.
     void updateParams();
 
-    // Between contexts.
+    // For comparing the context with others
     float acousticScoreFactor = 1.0f;
     float acousticScorePenalty = 0.0f;
     float activeDecoderBeamWidth = 200.0f;
     float passiveDecoderBeamWidth = 200.0f;
     int revivalFrameN = -1;
-    // Milliseconds of silence: after a sentence, and after one that nothing can follow. Below 1 the
-    // recognizer's own time, and never.
+    // How many milliseconds of silence end an utterance: after any complete sentence, and after one
+    // that can't go on. Below 1, the first has the recognizer's value, and the second isn't used.
     int completeTimeoutMs = -1;
     int incompleteTimeoutMs = -1;
 
@@ -81,7 +81,7 @@ private:
     }
 };
 
-/// The nearest whole number; a half goes up.
+/// Rounds to the nearest whole number; a half is rounded up.
 int nearestInt(float x);
 
 }  // namespace QEL

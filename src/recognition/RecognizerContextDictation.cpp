@@ -14,8 +14,8 @@ namespace QEL {
 
 namespace {
 
-constexpr int kLastWithModels = 6;  // Machines are stored since.
-constexpr int kStoredOrder = 42;    // Means nothing any more.
+constexpr int kLastWithModels = 6;  // Newer versions store machines instead of models.
+constexpr int kStoredOrder = 42;    // Always stored, but no longer used.
 
 const char* const kNoEmbeddedGrammars = "Context doesn't support embedded grammar recognition.";
 const char* const kNoOuterGrammars = "Context doesn't support outer grammar recognition.";
@@ -77,7 +77,7 @@ RecognizerContextDictation::RecognizerContextDictation(ObjectInputStream* in,
     *Log::getInfo() << "       " << static_cast<int>(timer.getMilliSecs()) << "ms}\n";
 }
 
-/// Old forms hold the models, not the machines over them.
+/// Reads old versions, which hold the models but not the machines over them.
 void RecognizerContextDictation::readOldModels(ObjectInputStream* in, int order, Ref<FsmNgram>& lm,
                                                Ref<FsmNgram>& lookahead) {
     const Ref<Vocab> words(new VocabBase(true));
@@ -112,7 +112,8 @@ void RecognizerContextDictation::attach(FsmNgram* lm, FsmNgram* lookahead,
     const Array<Ref<LmInterpol>> models = lm_.find<LmInterpol>();
     for (const Ref<LmInterpol>& m : models) storedInterpolWeights_.pushBack(m->lambda);
     if (!models.empty()) {
-        // Not when a speaker's model comes: a context that shares this one may have put it in.
+        // Note the model now, not when a speaker's model comes: another context that shares
+        // `models[0]` may have replaced it by then.
         storedLm2_ = models[0]->lm2;
         storedWordLambdas_ = models[0]->wordLambdas;
     }
@@ -173,7 +174,8 @@ void RecognizerContextDictation::unlockGrammars() {
     lockedGrammars_.removeAllElements();
 }
 
-/// Hands the grammars over when they were exchanged or edited, and adds their words.
+/// Gives the grammars to the language model if they were exchanged or edited, and adds their words
+/// to the dictionary.
 void RecognizerContextDictation::followGrammars() {
     FsmHybridBase* hybrid = lm_.getHybrid();
     if (!hybrid) return;
@@ -187,7 +189,8 @@ void RecognizerContextDictation::followGrammars() {
         *Log::getInfo() << "RecognizerContextDictation::stateChangeActive embedded or outer "
                            "grammar definition changed.\n";
         hybrid->setGrammarSet(embedded.get(), hybrid->isDeterminized());
-        // It would forget the text before the cursor.
+        // Only set outer grammars if there are any, since the call forgets the text before the
+        // cursor.
         if (outer) hybrid->setOuterGrammarSet(outer.get());
         lm_.followGrammars();
         tree_.drop();
@@ -197,7 +200,8 @@ void RecognizerContextDictation::followGrammars() {
     const Ref<HybridStateMapper> mapper = hybrid->getHybridStateMapper();
     const bool numbersStates = mapper && mapper->getSize() > 0;
     hybrid->flushTransientCaches();
-    // The caches know the states by their numbers, and what it costs to enter a rule.
+    // The caches know states by their numbers and contain the costs of rules, so they must be
+    // cleared when either has changed.
     if (std::exchange(grammarCostsChanged_, false) || numbersStates) {
         lm_.resetLookahead();
         tree_.clearCosts();
@@ -242,17 +246,17 @@ void RecognizerContextDictation::processAddedWords(GrammarSet* grammars,
         try {
             if (dictionary_->addWord(Ref(new WordInfo(token)).get())) continue;
         } catch (const IllegalArgumentException&) {
-            // The derived sounds are none of the recognizer's.
+            // The derived pronunciation has sounds that the recognizer lacks.
         }
         *Log::getInfo() << "Failed to derive pronunciation for word:" << token << "\n";
         problemWords_.pushBack(token);
     }
-    // Only a grammar can say them.
+    // Allow the new words in grammars only, not in free text.
     for (const String& word : newWords) lm_.getHybrid()->setLmWordActivation(word, false);
 }
 
-/// The words that can be heard: those that the dictionary came with and those of the grammars, as
-/// changed by the word lists.
+/// Tells for each word whether it can be recognised. Those can that came with the dictionary or are
+/// in the grammars, unless word lists have changed it.
 Array<bool> RecognizerContextDictation::findActiveWords() const {
     FsmHybridBase* hybrid = lm_.getHybrid();
     const Vocab& vocab = *dictionary_->getVocab();
@@ -310,7 +314,8 @@ void RecognizerContextDictation::buildTree() {
 
 Ref<DecoderBase> RecognizerContextDictation::getDecoder() {
     if (!isActive()) return nullptr;
-    // In free text words end everywhere. Grammars need the few ends that they have.
+    // In free text, words can end everywhere, so bad word ends can be dropped. Grammars need all
+    // the ends that they have.
     tree_.get()->leafBeamWidth = ModelScore(config_->wordBeamWidth);
     const Ref<Fsm> searchFsm = lm_.getSearchFsm();
     const Ref<Decoder> decoder =
@@ -428,7 +433,7 @@ void RecognizerContextDictation::setDefaultGrammarTransitionCost(float cost) {
 }
 
 void RecognizerContextDictation::setGrammarRuleTransitionCost(String ruleName, float cost) {
-    // Rules are tokens of the model.
+    // Rules are words of the language model, written with angle brackets.
     const bool isBare = !ruleName.isNull() && !ruleName.startsWith("<");
     requireHybrid(kNoEmbeddedGrammars)
         .setGrammarRuleTransitionCost(isBare ? "<" + ruleName + ">" : ruleName, ModelScore(cost));
@@ -445,7 +450,8 @@ void RecognizerContextDictation::setGrammarToLmTransition(String token,
                                                           String word) {
     ensureInactive();
     requireHybrid(kNoOuterGrammars).setGrammarToLmTransition(token, lmContext, word);
-    // The token is no word of the outer grammars, and the caches know its arcs as such.
+    // Have the grammars handed over again: the token no longer counts as a word of the outer
+    // grammars, but the caches still have it.
     outerContentId_ = kNotHandedOver;
 }
 

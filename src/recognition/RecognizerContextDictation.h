@@ -13,11 +13,11 @@
 
 namespace QEL {
 
-/// Takes down free text by a language model. Rule grammars may stand inside the text or around it
-/// when the model is a hybrid machine.
+/// Recognises free text with a language model. If the model is a hybrid machine, rule grammars can
+/// be embedded in the text or stand around it.
 ///
-/// The dictionary and the language model must use the same vocabulary: whoever stores a context
-/// writes both into one stream. What an activation has built is kept for the next ones.
+/// The dictionary and the language model must use the same vocabulary, so a context stores both in
+/// one stream. What is built for an activation is kept for the next ones.
 class RecognizerContextDictation
     : public RecognizerContext,
       public IRecognizerContextDictation,
@@ -26,7 +26,7 @@ class RecognizerContextDictation
                RecognizerContext, IRecognizerContextDictation)
 
 public:
-    /// Without a look-ahead model there is one for both.
+    /// If `lookahead` is null, the language model also serves for the look-ahead.
     RecognizerContextDictation(const String& name, Dictionary* dictionary,
                                ResultFilter* resultFilter, FsmNgram* lm, FsmNgram* lookaheadLm,
                                RejectionModel* rejectionModel, RecognizerContextConfig* config,
@@ -37,9 +37,9 @@ public:
     static void registerClassForDeserialization() { registerReader<RecognizerContextDictation>(); }
     void write(ObjectOutputStream* out, bool flag) const override;
 
-    // What the recognizer calls.
+    // The recognizer calls these functions.
     Ref<DecoderBase> getDecoder() override;
-    /// Only a time of its own ends an utterance early.
+    /// The context's own time of silence decides; if it has none, `flag` does.
     bool isComplete(EngineResultContainer* result, bool flag, int timeoutFrameN,
                     int fillerFrameN) override;
     void endOfUtterance(EngineResultContainer* result) override;
@@ -48,12 +48,12 @@ public:
     void updateProfile(DbUserProfile* profile) override;
     void setSpeedVsAccuracy(float value) override;
 
-    // Settings.
+    // Settings
     void setLmWeight(float weight) override;
     void setLmPenalty(float penalty) override;
-    /// For the next tree.
+    /// Takes effect when the tree of words is built the next time.
     void setLookaheadLmWeight(float weight) { lookaheadLmWeight_ = weight; }
-    /// Whether a text before the cursor still lets a new sentence begin.
+    /// Whether a new sentence may begin even if there is text before the cursor.
     void alwaysUseInitialStateWithTextualContext(bool on) {
         alwaysUseInitialStateWithTextualContext_ = on;
     }
@@ -63,16 +63,16 @@ public:
         return config_->insertAutoPunctTokens && !config_->autoPunctTokens.empty();
     }
     float getFastMatchWeight() const { return config_->fastMatchWeight; }
-    /// Words that mean the same, for the confidences of symbols.
+    /// Sets words that mean the same. They are used for the confidences of symbols.
     void setSynonymSets(TokenMapper* synonyms) { synonymSets_ = synonyms; }
-    /// How many words the speaker's share of the language model counts for when it learns from new
-    /// ones. With 0 it doesn't learn.
+    /// Sets how strongly the weight of the speaker's language model resists new words when it is
+    /// learnt: as if it had been learnt from `wordN` words before. With 0 the weight isn't learnt.
     void setInterpolWeightPriorCount(int wordN) { interpolWeightPriorCount_ = wordN; }
     void updateParams() { tree_.configure(*config_); }
     const Ref<TrellisTree>& getTrellisTree() const { return tree_.get(); }
     const DictationLm& getLm() const { return lm_; }
 
-    // Words.
+    // Words
     void addWord(const String& word) override;
     bool addWord(const String& word, const String& wordClass, float logProb) override;
     String getWordClass(const String& word) const override;
@@ -83,7 +83,7 @@ public:
     Array<String> listRemovedWords() const override;
     Ref<WordActivation> getCurrentWordActivation() const;
 
-    // The text around the cursor. It serves one utterance.
+    // Sets the text before and behind the cursor, for one utterance.
     void setTextualContext(const Array<String>& left, const Array<String>& right,
                            bool sentenceStart) override;
     void setContext(const Array<unsigned int>& left, const Array<unsigned int>& right,
@@ -91,7 +91,7 @@ public:
     void resetTextualContext() override;
     void resetFsmContext();
 
-    // Grammars.
+    // Grammars
     void setEmbeddedGrammars(IGrammarSet* grammars, float cost, bool determinized) override;
     Ref<IGrammarSet> getEmbeddedGrammars() const override;
     void setDefaultGrammarTransitionCost(float cost) override;
@@ -99,15 +99,15 @@ public:
     void useCarryForwardCost(bool value) override;
     void setOuterGrammars(IGrammarSet* grammars) override;
     Ref<IGrammarSet> getOuterGrammars() const override;
-    // Numbers that change with the grammars. 0 without any.
+    // Numbers that change when the grammars change. 0 without grammars.
     unsigned int getEmbeddedGrammarsContentId() const;
     unsigned int getOuterGrammarsContentId() const;
     void setGrammarToLmTransition(String token, const Array<String>& lmContext,
                                   String word) override;
-    /// Words of the grammars that nobody knows how to say.
+    /// Words of the grammars for which no pronunciation could be derived.
     const Array<String>& getProblemWords() const override { return problemWords_; }
 
-    // Results.
+    // Results
     using RecognizerContext::getConfidence;
     Array<Ref<ResultToken>> getSymbolConfidences() const override;
     Ref<IRuleParse> getRuleParse() const override;
@@ -127,7 +127,7 @@ private:
                        Ref<FsmNgram>& lookahead);
     void attach(FsmNgram* lm, FsmNgram* lookahead, RecognizerSync* recognizer);
 
-    // Activation.
+    // Activation
     void followGrammars();
     void processAddedWords(GrammarSet* grammars, const FsmHybridBase* hybrid);
     void updateWordActivation();
@@ -138,16 +138,16 @@ private:
     Ref<GrammarSet> getOuterGrammars_() const;
     FsmHybridBase& requireHybrid(const char* refusal) const;
 
-    /// The costs of words have changed.
+    /// Call it when the costs of words have changed.
     void resetCosts();
     void changeWords(const String& word, const String& wordClass, float logProb);
     Ref<WordActivation> mergeWords() const;
     const WordActivation& listWith(const String& word) const;
-    // A profile's language model.
+    // Uses the language model of a speaker's profile.
     void useSpeakerLm(const Ref<LanguageModel>& lm, float weight);
     void dropSpeakerLm();
-    /// Has the models be as they are for nobody until the restorers end. How a speaker words things
-    /// is nobody else's affair.
+    /// Takes all data of the speaker out of the models until the returned objects are destroyed. A
+    /// stored context must not contain them, since they are private.
     std::list<LmInterpolRestorer> takeSpeakerOut() const;
     void useInterpolWeights(const DbUserProfile* profile);
     Ref<PropertyVectorFloat> findInterpolWeights(const DbUserProfile* profile, int modelN) const;
@@ -155,24 +155,29 @@ private:
     String getInterpolWeightKey() const;
 
     DictationLm lm_;
-    bool hasTextualContext_ = false;  // Whether one has changed the machines.
+    bool hasTextualContext_ = false;  // Whether a text around the cursor has changed the machines.
     bool alwaysUseInitialStateWithTextualContext_ = false;
     int interpolWeightPriorCount_ = 0;
-    Ref<LmInterpol> speakerInterpol_;     // The one with the speaker's model.
-    Ref<LanguageModel> storedLm2_;        // What belongs in that place,
-    Array<float> storedWordLambdas_;      // and the weights of words for that.
-    Array<float> storedInterpolWeights_;  // As long as no speaker has weights.
-    Array<float> givenInterpolWeights_;   // Before the speaker has moved any.
-    String speaker_;                      // The key of his profile. Null for nobody.
+    Ref<LmInterpol> speakerInterpol_;     // The model that contains the speaker's model.
+    Ref<LanguageModel> storedLm2_;        // The model that was there before the speaker's,
+    Array<float> storedWordLambdas_;      // and the weights of single words for it.
+    Array<float> storedInterpolWeights_;  // The weights that hold when no speaker has his own.
+    // The weights when the speaker came, before he changed any.
+    Array<float> givenInterpolWeights_;
+    // The key of the speaker's profile. Null when there is none.
+    String speaker_;
     Ref<WordActivation> profileWords_{new WordActivation};
     Ref<WordActivation> ownWords_{new WordActivation};
-    IndexMap<unsigned int, String, String> wordOwners_;     // Who was there when they were added.
-    Ref<WordActivation> appliedWords_{new WordActivation};  // Since the last activation.
+    // For each added word the speaker who was there at that time.
+    IndexMap<unsigned int, String, String> wordOwners_;
+    // The words that the last activation has put into effect.
+    Ref<WordActivation> appliedWords_{new WordActivation};
     bool wordsChanged_ = false;
     int dictionaryContentId_ = -1;
     unsigned int outerContentId_ = kNotHandedOver;
     unsigned int embeddedContentId_ = kNotHandedOver;
-    bool grammarCostsChanged_ = false;  // Since the last activation.
+    // Whether costs of grammars have changed since the last activation.
+    bool grammarCostsChanged_ = false;
     Array<String> problemWords_;
     ContextTree tree_;
     float lookaheadLmWeight_ = 20.0f;
@@ -180,7 +185,8 @@ private:
     Array<Ref<GrammarSet>> lockedGrammars_;
 };
 
-/// The item that begins next to the frame. Items begin one after the other.
+/// The number of the item whose beginning is nearest to the frame. Items must be in the order of
+/// time.
 unsigned int findHypoItemWithClosestStartFrame(const Hypo* hypo, int frame);
 
 class RecognizerContextDictationFactory

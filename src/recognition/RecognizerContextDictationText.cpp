@@ -1,4 +1,4 @@
-// What a speaker says: his words, the text around the cursor, and the results.
+// Dictation: the words of a speaker, the text around the cursor, and the results.
 
 #include <algorithm>
 
@@ -18,11 +18,12 @@ namespace {
 const char* const kSpeakerData = "lmSpeakerData";
 const char* const kInterpolWeights = "lmSpeakerDataInterpolWeight";
 
-/// Learning a weight takes the histories of at least one word.
+/// The index of the first word that weights can be learnt from, since learning needs the words
+/// before it.
 constexpr int kFirstScoredWord = 2;
 
-/// The nearest property of the chain with a language model, or null: a speaker's own record may
-/// hold no more than what he said lately.
+/// Finds a language model in the profile or the nearest parent that has one, or returns null. A
+/// speaker's own profile may only hold what he said lately.
 Ref<Property> findSpeakerLm(const DbUserProfile* profile) {
     for (; profile; profile = profile->getParent().get()) {
         const Ref<Property> found = profile->getProperty(kSpeakerData);
@@ -37,7 +38,7 @@ void setOnlyWeight(LmInterpol& lm, float weight) {
     std::fill(lm.wordLambdas.begin(), lm.wordLambdas.end(), LmInterpol::kNoLambda);
 }
 
-/// Calls f(word, class, index) for the words that were put into a class of the language model.
+/// Calls f(word, class) for all words that were put into a class of the language model.
 template <class F>
 void forEachClassWord(const WordActivation& activation, F f) {
     activation.words.forEach([&](unsigned int i) {
@@ -47,7 +48,8 @@ void forEachClassWord(const WordActivation& activation, F f) {
     });
 }
 
-/// Another model may lack words that were said. Then their pairs are left out, not the speaker.
+/// Leaves out pairs with words that this vocabulary lacks, since the pairs may come from another
+/// model.
 Array<String> knownPairs(const Array<String>& words, const Vocab& vocab) {
     const auto isKnown = [&](const String& w) { return vocab.getIndex(w) != VOCABINDEXNULL; };
     if (isKnown("<UNK>")) return words;
@@ -151,7 +153,7 @@ void RecognizerContextDictation::updateWordActivation() {
                 *Log::getInfo() << "Successfully added " << word << " to " << wordClass
                                 << " lprob=" << logProb << "\n";
             } catch (const Exception& e) {
-                // One bad word must not keep the speaker from dictating.
+                // Go on with the other words, so that the speaker can still dictate.
                 *Log::getInfo() << "Failed to add " << word << " to " << wordClass << ": "
                                 << e.message() << "\n";
             }
@@ -160,13 +162,14 @@ void RecognizerContextDictation::updateWordActivation() {
     if (FsmHybridBase* hybrid = lm_.getHybrid()) {
         appliedWords_->words.forEach([&](unsigned int i) {
             const String& word = appliedWords_->words.keyAt(i);
-            // Those that have joined since are words of grammars, if anything.
+            // Words behind the dictionary's first ones were added later. They may only be allowed
+            // in grammars.
             const bool isOwn =
                 lm_.get()->getInputVocab()->getIndex(word) < dictionary_->getBaseWordN();
             hybrid->setLmWordActivation(word, isOwn);
         });
     }
-    // The costs there end before a new word.
+    // Costs in the caches don't include the new words.
     resetCosts();
     appliedWords_ = words;
     tree_.drop();
@@ -198,7 +201,8 @@ void RecognizerContextDictation::setProfile(DbUserProfile* profile) {
     }
     useInterpolWeights(profile);
     givenInterpolWeights_ = getInterpolWeights();
-    // Even when nothing was to do: a context that shares the models may have done it.
+    // Do this even if nothing has changed here, since another context may have changed the models
+    // that both share.
     if (!caches.empty() || !givenInterpolWeights_.empty()) resetCosts();
 }
 
@@ -223,13 +227,13 @@ void RecognizerContextDictation::useSpeakerLm(const Ref<LanguageModel>& lm, floa
         slot.setLm2(lm.get());
         setOnlyWeight(slot, weight);
     } catch (const Exception& e) {
-        // Made for other words. The speaker can be served all the same.
+        // The speaker's model was made for other words. Go on without it.
         *log << "Incompatible user LM: " << e.message() << "\n";
         dropSpeakerLm();
     }
 }
 
-/// Puts back what the recognizer has in the place of the speaker's model.
+/// Replaces the speaker's model by that of the recognizer.
 void RecognizerContextDictation::dropSpeakerLm() {
     const Ref<LmInterpol> slot = std::exchange(speakerInterpol_, nullptr);
     if (!slot) return;
@@ -264,7 +268,7 @@ String RecognizerContextDictation::getInterpolWeightKey() const {
     return getName().isNull() ? String(kInterpolWeights) : kInterpolWeights + ("." + getName());
 }
 
-/// Null when the profile has none for so many models.
+/// Returns null when the profile has no weights for this number of models.
 Ref<PropertyVectorFloat> RecognizerContextDictation::findInterpolWeights(
     const DbUserProfile* profile, int modelN) const {
     const String key = getInterpolWeightKey();
@@ -289,7 +293,8 @@ Array<float> RecognizerContextDictation::getInterpolWeights() const {
     return weights;
 }
 
-/// Takes the profile's weights, or puts back those that the former speaker has moved.
+/// Uses the weights of the profile. If it has none, restores those that the last speaker has
+/// changed.
 void RecognizerContextDictation::useInterpolWeights(const DbUserProfile* profile) {
     if (interpolWeightPriorCount_ == 0) return;
     const Array<Ref<LmInterpol>> models = lm_.find<LmInterpol>();
@@ -304,7 +309,7 @@ void RecognizerContextDictation::useInterpolWeights(const DbUserProfile* profile
         return;
     }
     for (int i = 0; i < std::min(models.size(), storedInterpolWeights_.size()); ++i) {
-        // That of a speaker's model came with it.
+        // The weight of the speaker's own model was set together with the model.
         if (models[i]->lm2 && models[i] != speakerInterpol_) {
             models[i]->setDefaultLambda(storedInterpolWeights_[i]);
         }
@@ -312,7 +317,7 @@ void RecognizerContextDictation::useInterpolWeights(const DbUserProfile* profile
 }
 
 void RecognizerContextDictation::updateProfile(DbUserProfile* profile) {
-    // The words in use may still be those of the former speaker, and so may those that were added.
+    // Leave out words that the last speaker has added: they may still be in use.
     const Ref<WordActivation> words = ownWords_->copy();
     wordOwners_.forEach([&](unsigned int i) {
         const String& owner = wordOwners_.valueAt(i);
@@ -330,7 +335,8 @@ void RecognizerContextDictation::updateProfile(DbUserProfile* profile) {
         if (former && profile->hasOwnProperty(kSpeakerData)) {
             data = checkedCast<PropertyLm>(former->copy().get());
         } else if (former ? !(former->cacheData == content) : !content.empty()) {
-            // The group's model stays in its own record, or a newer one would never come here.
+            // Make new data instead of copying those of the group. With a copy, the speaker would
+            // no longer get newer models of the group.
             data = new PropertyLm(kSpeakerData);
         }
         if (data) {
@@ -340,11 +346,13 @@ void RecognizerContextDictation::updateProfile(DbUserProfile* profile) {
     }
     if (interpolWeightPriorCount_ == 0) return;
     const Array<Ref<LmInterpol>> models = lm_.find<LmInterpol>();
-    // Without a second model nothing was learnt, and 1 would shut out one that comes later.
+    // Without a second model there is nothing to learn. The weight would be 1, and a second model
+    // that comes later would never be heard.
     if (std::none_of(models.begin(), models.end(), [](const auto& m) { return m->lm2; })) return;
     const String key = getInterpolWeightKey();
     const Array<float> learnt = getInterpolWeights();
-    // What the group gave stays in its own record as well, unless he has moved it.
+    // Weights that come from the group aren't stored here unless the speaker has changed them, so
+    // that he follows the group's changes.
     const Ref<DbUserProfile>& group = profile->getParent();
     const bool isGroups = group && (findSpeakerLm(group.get()) || group->getProperty(key));
     if (isGroups && learnt == givenInterpolWeights_) return;
@@ -364,7 +372,8 @@ void RecognizerContextDictation::setTextualContext(const Array<String>& left,
         for (int i = 0; i < n; ++i) indices.pushBack(vocab->getIndex(words[i]));
         return indices;
     };
-    // A null word at the end: the text counts as said lately, but nothing follows it.
+    // A null at the end of `left` tells that the text was only said lately: the next words don't
+    // continue it.
     const bool isPast = !left.empty() && left.back().isNull();
     setContext(indicesOf(left, left.size() - (isPast ? 1 : 0)), indicesOf(right, right.size()),
                !isPast, sentenceStart);

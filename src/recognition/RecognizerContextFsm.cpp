@@ -55,7 +55,8 @@ Ref<IRecognizerContextFsm> RecognizerContextFsm::convertGrammarSet(IGrammarSet* 
                                                                    IRecognizer* recognizer,
                                                                    IDictionary* dictionary) {
     requireCompatibleWords(recognizer, dictionary);
-    // First, so that the recognizer gets no context when the grammars are refused.
+    // Convert the grammars before making the context: if they are refused, the recognizer gets no
+    // context.
     const Ref<IGraph> graph = GraphFactory::convertGrammarSet(grammars, dictionary);
     const Ref<IRecognizerContextFsm> context = construct(recognizer, dictionary);
     checkedCast<RecognizerContextFsm>(context.get())
@@ -160,14 +161,15 @@ void RecognizerContextFsm::stateChangeActive() {
             tree->multiplexer->expectWords(dictionary_->getDict()->getSize());
             tree->putAll();
         }
-        // Also those that a whole dictionary has put there as words: few machines allow them.
+        // Fillers are added even if they are words of the dictionary already, since few machines
+        // allow them as words.
         for (unsigned int word : fillerVocabIndexes_) tree->put(word, true);
         if (fsm_) {
             tree_.keep(tree, fsm_.get(), *config_);
         } else {
             tree_.keep(tree, *config_);
         }
-        // Only now: after a failure the next activation must not find itself up to date.
+        // Set this last: when something has thrown, the next activation must try again.
         dictionaryContentId_ = contentId;
         fsmChanged_ = false;
     }

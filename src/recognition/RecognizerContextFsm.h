@@ -7,8 +7,8 @@
 
 namespace QEL {
 
-/// Recognises the paths of a network of words, from any of several states on. What an activation
-/// has built is kept as long as the network and the dictionary stay the same.
+/// Recognises the word sequences of a network. It can begin in several states. What is built for an
+/// activation is kept until the network or the dictionary changes.
 class RecognizerContextFsm : public RecognizerContext,
                              public IRecognizerContextFsm,
                              public ContextFactory<RecognizerContextFsm, IRecognizerContextFsm> {
@@ -20,7 +20,8 @@ public:
                          RejectionModel* rejectionModel, RecognizerContextConfig* config,
                          RecognizerSync* recognizer);
     RecognizerContextFsm(ObjectInputStream* in, RecognizerSync* recognizer);
-    /// With the network of the grammars. Words that they use and the dictionary lacks are added.
+    /// Makes a context with a network of the grammars. Words that the dictionary lacks are added to
+    /// it.
     static Ref<IRecognizerContextFsm> convertGrammarSet(IGrammarSet* grammars,
                                                         IRecognizer* recognizer,
                                                         IDictionary* dictionary);
@@ -44,7 +45,8 @@ public:
     Ref<IGraph> getFsm() const override;
     Array<unsigned long long> getResultPath() const override { return getPath(*getHypo()); }
 
-    /// Any machine over the dictionary's words. It can't be edited here.
+    /// Sets any machine over the dictionary's words. Such a machine can't be edited through this
+    /// class.
     virtual void setFsmInternal(Fsm* fsm);
     virtual Ref<Fsm> getFsmInternal() const { return fsm_; }
     const Ref<TrellisTree>& getTrellisTree() const { return tree_.get(); }
@@ -55,13 +57,13 @@ protected:
 private:
     static constexpr int kVersion = 6;
 
-    /// Refuses, with the text, when there is nothing to edit.
+    /// The network for editing. Throws with the text `refusal` when the machine can't be edited.
     Ref<Graph> edit(const char* refusal) const;
     const Fsm& machine() const;
     void takeGraph(const Ref<FsmGraph>& graph);
     void configureTree();
 
-    Ref<FsmGraph> graph_;  // The same as the machine, when that can be edited.
+    Ref<FsmGraph> graph_;  // The same object as the machine, if it can be edited; else null.
     Ref<Fsm> fsm_;
     ContextTree tree_;
     int dictionaryContentId_ = -1;

@@ -37,7 +37,8 @@ RecognizerContextFsm2::RecognizerContextFsm2(ObjectInputStream* in, RecognizerSy
         throwUnexpectedSerializedVersion(RecognizerContextFsm2::classInfo()->name, version);
     }
     readNonNull(in, grammarDecoder_);
-    // Its models are numbers in the recognizer's table of scores.
+    // The decoder uses the numbers of its models to look up the recognizer's scores, so both need
+    // the same models.
     if (!isCompatibleModeler(acousticEngine_->getHmmSet()->getModeler().get(),
                              grammarDecoder_->getHmmSet()->getModeler().get())) {
         QEL_THROW(IOException, "RecognizerContextFsm2: made for other acoustic models");
@@ -72,7 +73,8 @@ Ref<IRecognizerContextFsm2> RecognizerContextFsm2Factory::construct(IRecognizer*
 void RecognizerContextFsm2::setLanguageModel(IGrammarSet* grammars) {
     ensureInactive();
     if (!grammars) QEL_THROW(IllegalArgumentException, "A context needs a grammar set.");
-    // A copy: what is edited later would be stored with rules that were never heard.
+    // Use a copy: if the original is edited later, the stored context would contain rules that it
+    // never used.
     const Ref<GrammarSet> set = checkedCast<GrammarSet>(grammars)->copy_();
     set->commit();
     setFsm(Ref(new FsmGrammarSet(set.get(), dictionary_->getVocab().get(), kArcCacheSize)).get());
@@ -125,7 +127,7 @@ Ref<DecoderBase> RecognizerContextFsm2::getDecoder() {
     updateParams();
     const Ref<Fsm> fsm = grammarDecoder_->getFsm();
     if (!fsm) return nullptr;
-    // A graph that was empty may have got its states since.
+    // The graph may have been empty when it was set, and have states now.
     if (startingPoints_[0] == FSMSTATENULL) startingPoints_[0] = fsm->initial();
     grammarDecoder_->initiate(0, startingPoints_);
     return grammarDecoder_;

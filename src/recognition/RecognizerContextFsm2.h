@@ -6,14 +6,14 @@
 
 namespace QEL {
 
-/// Recognises the paths of a machine with the search for grammars, which builds its trees of words
-/// as it reaches the states. For large networks of which little is heard.
+/// Recognises the word sequences of a network with `GrammarDecoder`, which builds its trees of
+/// words only for states that it reaches. Use it for large networks of which little is said.
 class RecognizerContextFsm2 : public RecognizerContext, public IRecognizerContextFsm2 {
     QEL_OBJECT("com/velmorantigrix/tessaron/recognition/RecognizerContextFsm2", RecognizerContext,
                IRecognizerContextFsm2)
 
 public:
-    /// Without an HMM map the recognizer's own must be one.
+    /// If the HMM map is null, that of the recognizer is used, which must then be an `HmmMap`.
     RecognizerContextFsm2(const String& name, DictionaryBase* dictionary,
                           ResultFilter* resultFilter, RejectionModel* rejectionModel,
                           RecognizerContextConfig* config, RecognizerSync* recognizer,
@@ -23,16 +23,17 @@ public:
     static void registerClassForDeserialization() { registerReader<RecognizerContextFsm2>(); }
     void write(ObjectOutputStream* out, bool flag) const override;
 
-    /// The same decoder for every utterance. Null without a language model.
+    /// Returns the same decoder for every utterance. Returns null without a language model.
     Ref<DecoderBase> getDecoder() override;
     void endOfUtterance(EngineResultContainer*) override { grammarDecoder_->endOfUtterance(); }
     void setSpeedVsAccuracy(float value) override;
     void updateParams();
     void removeInstMapAndNames() override;
 
-    /// Shares the graph's network, so later edits are heard too.
+    /// The context uses the graph's network itself, so later edits take effect.
     void setLanguageModel(IGraph* graph) override;
-    /// Takes the grammars as they are. Words that the dictionary lacks can't be heard.
+    /// Converts the grammars in their present state. Words that the dictionary lacks can't be
+    /// recognised.
     void setLanguageModel(IGrammarSet* grammars) override;
     void setLanguageModel(Fsm* fsm);
     Ref<Fsm> getLanguageModel() const { return grammarDecoder_->getFsm(); }
@@ -52,7 +53,7 @@ private:
 
     Ref<GrammarDecoder> grammarDecoder_;
     Array<unsigned long long> startingPoints_;
-    mutable Array<unsigned long long> startingPointsCopy_;  // What callers hold.
+    mutable Array<unsigned long long> startingPointsCopy_;  // Callers hold this copy.
 };
 
 class RecognizerContextFsm2Factory

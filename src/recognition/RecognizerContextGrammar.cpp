@@ -55,7 +55,7 @@ Ref<FsmGrammarSet> newFsmGrammarSetWithAutoAddedWords(GrammarSet* grammarSet,
             *Log::getInfo() << "Failed to derive pron for: " << token << "\n";
         }
     }
-    // The words are in the vocabulary now.
+    // If words were added, make the machine anew, since the vocabulary has them now.
     return isWordAdded ? makeFsm() : fsm;
 }
 
@@ -132,7 +132,8 @@ bool RecognizerContextGrammar::isUpToDate() const {
            dictionary_->getContentId() == dictionaryContentId_;
 }
 
-/// Whether the set of used grammars or one of them has changed.
+/// Adds the words of grammars that are new or have new words. Returns whether the set of used
+/// grammars or one of them has changed.
 bool RecognizerContextGrammar::addWordsOfNewGrammars(const Array<String>& usedGrammars) {
     bool isChanged = grammarContentIds_.getSize() != usedGrammars.size();
     for (const String& name : usedGrammars) {
@@ -167,10 +168,10 @@ void RecognizerContextGrammar::buildTree(const Array<bool>& usedTokens) {
         bool isKnown = word != VOCABINDEXNULL && hasLivePron(dict, word);
         try {
             if (isKnown) tree->put(word, false);
-            // One without HMMs has lost its pronunciations by now.
+            // Look again, since `put` removes the pronunciations of a word without HMMs.
             isKnown = isKnown && hasLivePron(dict, word);
         } catch (const NoSuchElementException&) {
-            // The models lack one of its sounds. The other words can still be heard.
+            // The models lack one of the word's sounds. Go on with the other words.
             isKnown = false;
         }
         if (!isKnown) {
@@ -219,12 +220,13 @@ void RecognizerContextGrammar::stateChangeActive() {
         } else {
             buildTree(usedTokens);
         }
-        // Only now: after a failure the next activation must not find itself up to date.
+        // Set this last: when something has thrown, the next activation must try again.
         for (const String& name : usedGrammars) {
             grammarContentIds_.put(name, grammarSet_->getGrammar(name)->getContentId());
         }
         usedGrammarN_ = usedGrammars.size();
-        // Another context that locks the dictionary keeps new words out for now.
+        // While another context locks the dictionary, new words can't be added. Then the next
+        // activation must try again.
         const bool lacksWords = dictionary_->isLocked() && !problemWords_.empty();
         dictionaryContentId_ = lacksWords ? -1 : dictionary_->getContentId();
         setContentId_ = grammarSet_->getContentId(0);

@@ -8,8 +8,8 @@
 
 namespace QEL {
 
-/// Recognises the phrases of rule grammars. What an activation has compiled is kept for the next
-/// ones as long as the grammars and the dictionary stay the same.
+/// Recognises the phrases of rule grammars. What is built for an activation is kept until the
+/// grammars or the dictionary change.
 class RecognizerContextGrammar
     : public RecognizerContext,
       public IRecognizerContextGrammar,
@@ -42,7 +42,7 @@ public:
     Ref<IRuleGrammar> createAlignmentGrammar(const String& grammarName,
                                              const String& text) override;
     const Ref<TrellisTree>& getTrellisTree() const { return tree_.get(); }
-    /// The compiled grammars, or null.
+    /// The compiled grammars, or null before the first activation.
     const Ref<FsmGrammarSet>& getFsmGrammarSet() const { return fsmGrammarSet_; }
 
 protected:
@@ -52,7 +52,7 @@ protected:
 private:
     static constexpr int kVersion = 2;
 
-    /// By grammar the content that it was compiled with.
+    /// For each grammar the number of the content that was compiled.
     using ContentIds = IndexMap<unsigned short, String, unsigned int>;
 
     void attach(RecognizerSync* recognizer);
@@ -76,8 +76,8 @@ private:
     mutable Ref<IRuleParse> ruleParse_;
 };
 
-/// A machine over a committed set whose used tokens are words, as far as the dictionary can derive
-/// their pronunciations.
+/// Compiles a grammar set that was committed. Adds the words that the dictionary lacks, as far as
+/// it can derive their pronunciations.
 Ref<FsmGrammarSet> newFsmGrammarSetWithAutoAddedWords(GrammarSet* grammarSet,
                                                       DictionaryBase* dictionary, int cacheSize,
                                                       const Array<bool>& usedTokens);

@@ -16,7 +16,7 @@ namespace {
 
 constexpr float kMinSubwordPosterior = 0.001f;
 
-/// The cost of an arc that has next to no probability is limited.
+/// The cost of an arc. It is limited, since it would be infinite for a probability of 0.
 float costOfPosterior(float posterior) {
     constexpr float kHighestCost = 30.0f;
     return posterior <= 1e-10f ? kHighestCost : std::max(-std::log(posterior), 0.0f);
@@ -35,7 +35,7 @@ Array<InstBound> RecognizerContext::getInstBounds() const {
     bounds.ensureCapacity(static_cast<std::size_t>(label->getSize()));
     const Ref<LabelItemIterator> item = label->begin();
     for (bool isOnUnit = !item->isNull(); isOnUnit; isOnUnit = item->nextInst()) {
-        // A word that couldn't be aligned has no units.
+        // The frame belongs to a word that couldn't be aligned, so its sound is unknown.
         if (item->getInst() == InstIndexNULL) continue;
         const int ms = saturate<int>(item->getFrame() * 1000.0 * secondsPerFrame);
         bounds.pushBack(

@@ -2,11 +2,11 @@
 
 namespace QEL {
 
-/// Starts the engine. Called by one thread before any other use.
+/// Starts the engine. One thread must call this before anything else is used.
 class RedovaVe {
 public:
-    /// Registers the classes that files may hold, sets the directory of the character tables below
-    /// "$(QEL_HOME)" and sends the log where the environment says.
+    /// Registers the classes that files may contain, sets the directory of the character tables
+    /// (below "$(QEL_HOME)") and the target of the log, which the environment tells.
     static void init();
     /// Only registers the classes.
     static void initMinimal();

@@ -67,7 +67,8 @@ void ResourceManager::listFilesRec(const String& relativeDir, Array<String>& out
     listBelow(relativeDir, way, out);
 }
 
-/// A link may lead back up: nothing is listed below a directory that is on the way already.
+/// Lists the components below a directory. Skips directories that contain the present one, which a
+/// link may lead to.
 void ResourceManager::listBelow(const String& relativeDir, Array<Identity>& way,
                                 Array<String>& out) const {
     const Identity identity = FileSystem::identityOf(resolvedBasePath_ + relativeDir);
@@ -76,7 +77,7 @@ void ResourceManager::listBelow(const String& relativeDir, Array<Identity>& way,
     const String prefix =
         relativeDir.isNull() || !*relativeDir.utf8() ? String("") : relativeDir + "/";
     for (const String& name : FileSystem::listNames(resolvedBasePath_ + prefix)) {
-        if (name.endsWith(".")) continue;  // No key leads there.
+        if (name.endsWith(".")) continue;  // Such a file has no key.
         const String relative = prefix + name;
         if (name.endsWith(".tn") || name.endsWith(".tn.gz")) {
             out.pushBack(relative);

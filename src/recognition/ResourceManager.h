@@ -6,13 +6,13 @@
 
 namespace QEL {
 
-/// Components in files below a directory: lang/en/dict.tn has the key lang.en.dict. A packed file
-/// (.tn.gz) goes before a plain one.
+/// Finds components in the files below a directory. The file lang/en/dict.tn has the key
+/// lang.en.dict. If there is also a packed file (.tn.gz), that one is used.
 class ResourceManager : public IResourceManager {
     QEL_OBJECT("com/velmorantigrix/tessaron/recognition/ResourceManager", IResourceManager)
 
 public:
-    /// Over $(QEL_HOME)/systems.
+    /// Uses the directory $(QEL_HOME)/systems.
     static Ref<ResourceManager> construct();
     static Ref<ResourceManager> construct(const String& basePath);
 
@@ -44,7 +44,7 @@ private:
     Ref<ResourceCache> resourceCache_;
 };
 
-/// Whether a file begins like a component's.
+/// Whether the file begins like a component file.
 bool hasObjectDescriptorHeader(String path);
 void write(ObjectOutputStream* stream, const IInstallable* object);
 

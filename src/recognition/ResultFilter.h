@@ -8,7 +8,8 @@ namespace QEL {
 
 class DictionaryBase;
 
-/// Turns hypotheses into tokens, leaves out those that are no words, and joins the rest into text.
+/// Turns hypotheses into tokens, leaves out tokens that are no words, and joins the others to a
+/// text.
 class ResultFilter : public SerializableRefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/recognition/ResultFilter", RefObject)
 
@@ -31,7 +32,7 @@ public:
     Tokens filter(const Hypo* hypo, long long startTimeMs, float framesPerSecond,
                   bool isPartial) const;
 
-    // The arguments stand for the text before the first token.
+    // `caseRule` and `flags` tell how the text before the first token has ended.
     static Ref<PartialResultTokenSequence> renderTokensPartial(
         const PartialResultTokenSequence* sequence, int caseRule, int flags);
     static Tokens renderTokens(const Tokens& tokens, int caseRule, int flags);
@@ -53,7 +54,7 @@ private:
     Ref<DictionaryBase> dictionary_;
 };
 
-/// Keeps every token.
+/// A filter that leaves out no tokens.
 class ResultFilterAll : public ResultFilter {
     QEL_OBJECT("com/velmorantigrix/tessaron/recognition/ResultFilterAll", ResultFilter)
 

@@ -6,13 +6,13 @@
 
 namespace QEL {
 
-/// Walks the lattice of a result. All nodes of the first frame make up the initial state, which has
-/// the number of the first of them.
+/// Walks through the lattice of a result. All nodes of the first frame together are the initial
+/// state, which has the number of the first of them.
 class ResultGraphIterator : public IResultGraphIterator {
     QEL_OBJECT("com/velmorantigrix/tessaron/recognition/ResultGraphIterator", IResultGraphIterator)
 
 public:
-    /// Without an extension spoken forms are the words themselves.
+    /// Without `dictExt`, spoken forms are the words themselves.
     ResultGraphIterator(Lattice* lattice, DictExt* dictExt, unsigned int startTimeMs,
                         float framesPerSecond);
 
@@ -38,7 +38,7 @@ public:
     const Ref<Lattice>& getLattice() const { return lattice_; }
 
 private:
-    // These throw when there is none.
+    // The present node and arc. Throw when there is none.
     const LatticeNode& node() const;
     const LatticeArc& arc() const;
     void setNode(int node);

@@ -6,12 +6,12 @@
 
 namespace QEL {
 
-/// A word of a result, with its place in time in milliseconds. Never changes.
+/// A word of a result, with its times in milliseconds. It never changes.
 class ResultToken : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/recognition/ResultToken", RefObject)
 
 public:
-    /// What happens to the first letters of the next token.
+    /// How the next token's first letters are changed.
     enum Case { CaseKeep = 10, CaseCapitalize = 11, CaseUpper = 12, CaseLower = 13 };
     enum Spacing { NoSpaceBefore = 1, NoSpaceAfter = 2, JoinSameKind = 4 };
 
@@ -29,13 +29,13 @@ public:
     const String& getInternalForm() const { return internal_; }
     const String& getSpokenForm() const { return spoken_; }
     const String& getWrittenForm() const { return written_; }
-    /// False for silence and noise.
+    /// Returns false for silence and noise.
     bool isGrammarToken() const { return isGrammarToken_; }
     int getNextTokenCase() const { return nextTokenCase_; }
     int getSpacingFlags() const { return spacingFlags_; }
     bool isAutoPunct() const { return autoPunct_; }
     const Ref<Properties>& getProperties() const { return properties_; }
-    /// The same token as it is shown.
+    /// A copy of the token with another written form.
     Ref<ResultToken> withWrittenForm(const String& text) const;
 
     String toString() const override { return written_; }

@@ -77,7 +77,7 @@ Array<String> SpeakerManager::listKind(bool isGroup) const {
 Ref<DbUserProfile> SpeakerManager::getRecord(const String& name) const {
     const Ref<DbUserProfile> record = checkedCast<DbUserProfile>(store_->get(name).get());
     if (!record) return nullptr;
-    // A copied file still has the key of the first one.
+    // If the file was copied, it contains the key of the original.
     if (fileOf(record->getKey()) != fileOf(name)) record->setKey(name);
     if (record->getParentGroup().isNull() && !isDefaultSpeaker(name)) {
         record->setParentGroup(defaultSpeaker_);
@@ -163,7 +163,7 @@ void SpeakerManager::saveUserProfile(const IUserProfile* profile) {
                       "Cannot overwrite domain profile with speaker profile.");
         }
     }
-    // The parents have records of their own.
+    // Store the profile without its parents, since these have files of their own.
     struct Detached {
         explicit Detached(DbUserProfile& p) : profile(p), parent(p.detachParent()) {}
         ~Detached() { profile.attachParent(parent); }

@@ -7,13 +7,14 @@ namespace QEL {
 
 class IRecognizer;
 
-/// Profiles in a directory. All inherit from that of the default speaker, which can't be changed.
+/// Profiles in a directory, one file each. All inherit from the default speaker's profile, which
+/// can't be changed.
 class SpeakerManager : public ISpeakerManager {
     QEL_OBJECT("com/velmorantigrix/tessaron/recognition/SpeakerManager", ISpeakerManager)
 
 public:
     SpeakerManager(Db* store, const String& defaultSpeaker);
-    /// Null without a path.
+    /// Returns null when there is no path.
     static Ref<SpeakerManager> construct(String path);
     static Ref<SpeakerManager> construct(IRecognizer* recognizer);
 
@@ -35,7 +36,7 @@ public:
     bool deleteRecord(const String& name);
 
 private:
-    /// Several names may mean one file.
+    /// The file for a profile. Different names may lead to the same file.
     String fileOf(const String& name) const;
     bool isDefaultSpeaker(const String& name) const;
     bool isKind(const String& name, bool isGroup) const;

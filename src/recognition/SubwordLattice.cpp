@@ -52,7 +52,8 @@ private:
         return copy;
     }
 
-    /// A chain with an arc for each unit. They share the word's frames, and what it costs.
+    /// Adds a chain of arcs, one for each sound of the word. The word's frames and costs are
+    /// divided among them.
     void addWord(int from, const LatticeArc& word) {
         const Array<unsigned short> pron = dict_.getPron(word.word);
         const int n = pron.size();
@@ -74,7 +75,7 @@ private:
             } else {
                 end += step;
                 const int frame = static_cast<int>(end);
-                // Without frames there is no unit. What it costs falls to the next one.
+                // A sound without frames gets no arc. The next one gets its cost.
                 if (frame == subwords_->nodeAt(node).frame) continue;
                 to = subwords_->putNode(frame, words_.nodeAt(from).state, InstIndexNULL,
                                         InstIndexNULL, LatticeIndexNULL);
@@ -86,7 +87,7 @@ private:
         }
     }
 
-    /// Each unit pays the whole penalty of a word, and its part of what the language adds.
+    /// Each sound costs the whole penalty of a word, and a part of the language model's cost.
     ModelScore unitCost(const LatticeArc& word, int unitN) const {
         const float penalty =
             word.isFiller ? config_.lmWeight * config_.fillerCost : config_.lmPenalty;
@@ -95,7 +96,8 @@ private:
         return ModelScore(penalty + language / static_cast<float>(unitN) * config_.lmWeight);
     }
 
-    /// The entry of the word that is the unit without its tags.
+    /// The dictionary's entry of the word that stands for this sound. Tags behind a colon are left
+    /// out of its name.
     int entryOf(unsigned short unit) {
         const String name = units_.toString(unit);
         const int colon = name.indexOf(':');
@@ -112,7 +114,7 @@ private:
     Dict& dict_;
     AbstractInstMap& units_;
     Ref<Lattice> subwords_;
-    Array<int> nodeOf_;  // By node of the words.
+    Array<int> nodeOf_;  // For each node of `words_` the node in the new lattice.
 };
 
 }  // namespace

@@ -5,8 +5,8 @@
 
 namespace QEL {
 
-/// The lattice with a word for each unit of its words. Units that the dictionary lacks as words are
-/// added to it.
+/// Makes a lattice in which each word is replaced by its sounds. Sounds that the dictionary lacks
+/// as words are added to it.
 Ref<Lattice> makeSubwordLattice(const Lattice& words, const RecognizerContextConfig& config);
 
 }  // namespace QEL

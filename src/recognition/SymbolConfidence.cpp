@@ -11,7 +11,7 @@ namespace {
 bool isHighSurrogate(int c) { return c >= 0xD800 && c < 0xDC00; }
 bool isLowSurrogate(int c) { return c >= 0xDC00 && c < 0xE000; }
 
-/// Whether the arc has more than half of the shorter one of both times in common with the token.
+/// Whether the arc and the token overlap by more than half of the shorter one's time.
 bool isAtTimeOf(const ResultToken& token, const IConfidenceGraphIterator& arc) {
     const auto start = static_cast<unsigned int>(token.getStartTime());
     const auto end = static_cast<unsigned int>(token.getEndTime());
@@ -31,7 +31,7 @@ String readNextKanjiSubstring(PushbackReader* reader) {
     StringBuffer symbol;
     symbol->utfAppend_(static_cast<unsigned short>(c));
     if (c >= 128) {
-        // Characters beyond U+FFFF are two, which mean nothing alone.
+        // A character beyond U+FFFF has two halves, which belong together.
         if (!isHighSurrogate(c)) return symbol;
         const int low = reader->read();
         if (isLowSurrogate(low)) {

@@ -211,7 +211,7 @@ void TessaronInit() {
     InstProjector::registerClassForDeserialization();
     FeatGaussianize::registerClassForDeserialization();
     FeatNormPower::registerClassForDeserialization();
-    // These are written with what contexts hold.
+    // Contexts contain objects of these classes.
     FsmBigram::registerClassForDeserialization();
     FsmHybrid3o::registerClassForDeserialization();
     FsmHybrid4::registerClassForDeserialization();

@@ -2,8 +2,8 @@
 
 namespace QEL {
 
-/// Enters every class that files may hold in the registry of readers. Nothing stored can be read
-/// before. May run again.
+/// Registers all classes that files may contain. Call it before reading any file. It may be called
+/// again.
 void TessaronInit();
 
 }  // namespace QEL

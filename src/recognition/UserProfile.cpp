@@ -7,7 +7,8 @@ namespace QEL {
 
 namespace {
 
-/// The number of the models that a record's own data were learnt with. Older ones have none.
+/// The number of the models with which the record's own data were learnt. Null for old records,
+/// which have none.
 Ref<Property> modelsOf(const DbUserProfile& record) {
     return record.hasOwnProperty(kAdaptedModels) ? record.getProperty(kAdaptedModels) : nullptr;
 }
@@ -18,7 +19,7 @@ bool hasSameModels(const DbUserProfile& a, const DbUserProfile& b) {
     return models && others ? models->equal(others.get()) : !models && !others;
 }
 
-/// The nearest record of the chain with statistics, or null.
+/// Finds the record itself or the nearest parent that has statistics, or returns null.
 const DbUserProfile* findStatistics(const DbUserProfile* record) {
     while (record && !record->hasOwnProperty(kAdaptationStatistics)) {
         record = record->getParent().get();
@@ -55,7 +56,7 @@ void UserProfileFactory::mergeAdaptationData(IUserProfile* target, const IUserPr
     Ref<Property> sum = data->copy();
     const DbUserProfile* const former = findStatistics(&record);
     if (former && hasSameModels(*former, *teacher)) {
-        // What is inherited belongs to others too.
+        // Copy inherited statistics before changing them, since they belong to others too.
         const Ref<Property> known = former->getProperty(kAdaptationStatistics);
         sum = former == &record ? known : known->copy();
         dynamicCast<PropertyAdaptationData>(sum)->addAccu(

@@ -7,7 +7,8 @@
 
 namespace QEL {
 
-/// A profile as callers see it: its settings by name. Several may share one record.
+/// A profile as callers see it, with settings by name. Several of these objects may share one
+/// record.
 class UserProfile : public PropertyHolder<IUserProfile> {
     QEL_OBJECT("com/velmorantigrix/tessaron/recognition/UserProfile", IUserProfile)
 
@@ -42,7 +43,7 @@ public:
     }
 
 protected:
-    /// The settings of the whole chain.
+    /// The settings of the profile and its parents.
     Ref<Properties> getReadSet() const override { return profile_->getEngineProperties(); }
     Ref<Properties> getChangedSet() override;
 
@@ -53,7 +54,7 @@ private:
 class UserProfileFactory {
 public:
     static Ref<IUserProfile> loadObject(ObjectInputStream* in);
-    /// Adds what was gathered of one speaker's voice to another profile of that speaker.
+    /// Adds the statistics of a voice to another profile of the same speaker.
     static void mergeAdaptationData(IUserProfile* target, const IUserProfile* source);
 };
 

@@ -6,8 +6,8 @@
 
 namespace QEL {
 
-/// Changes to a word list: words added, some with a class and a probability in it, and words
-/// removed.
+/// Changes to a list of words: which words were added and which removed. An added word may have a
+/// class and a probability in that class.
 class WordActivation : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/recognition/WordActivation", RefObject)
 
@@ -24,9 +24,9 @@ public:
     Array<String> getRemovedWords() const { return wordsThat(true); }
     void unAddWord(const String& word) { drop(word, false); }
     void unRemoveWord(const String& word) { drop(word, true); }
-    /// The other's entries win.
+    /// Adds the entries of `other`, which replace those of the same words.
     void merge(const WordActivation* other);
-    /// Drops what the other has alike.
+    /// Removes entries that are the same in `other`.
     void subtract(const WordActivation* other);
     bool equals(const WordActivation* other) const;
     bool empty() const { return words.getSize() == 0; }
@@ -36,7 +36,8 @@ public:
     void read(ObjectInputStream* in, signed char version);
     String toString() const override;
 
-    /// The class of each word: null for one removed, empty for one added without class.
+    /// For each word its class: null when the word was removed, empty when it was added without a
+    /// class.
     IndexMap<unsigned int, String, String> words;
     Array<float> classProbs;
 
@@ -46,7 +47,7 @@ private:
     unsigned int addedWord(const String& word) const;
     Array<String> wordsThat(bool removed) const;
     void drop(const String& word, bool removed);
-    /// Whether the other has the word alike.
+    /// Whether `other` has the same entry for this word.
     bool isAlike(unsigned int i, const WordActivation& other) const;
 };
 
