@@ -11,53 +11,54 @@
 
 namespace QEL {
 
-/// What the models that compare acoustic costs have in common: reference models, which the score
-/// cache scores in every frame, and a table that turns levels into confidences.
+/// The base of rejection models that compare acoustic costs. It has reference models, which the
+/// score cache scores in every frame, and a table that turns rejection levels into confidences.
 class AcousticRejectionModel : public RejectionModel {
 public:
     void registerModels(ScoreCache* cache) override;
 
 protected:
-    /// The name begins its messages.
+    /// `name` stands at the beginning of error messages.
     explicit AcousticRejectionModel(const char* name) : name_(name) {}
 
-    /// Looks up the reference models of a new model.
+    /// Finds the reference models by their names.
     void setModels(const Modeler* modeler, const String& models);
-    /// Refuses reference models that the modeler of `modelN_` models can't have.
+    /// Throws when the modeler, which has `modelN_` models, can't have these reference models.
     void checkStoredModels() const;
-    /// Whether the frame is the next one, not the last one again. Throws for any other and for the
-    /// frames of another modeler.
+    /// Returns true for the next frame and false for the last one again. Throws for any other
+    /// frame, and for frames of another modeler.
     bool expectsFrame(const ScoreCache& cache, int t) const;
     void checkModeler(const ScoreCache& cache) const;
     /// Throws unless all frames of the words were seen.
     void checkFrames(const Hypo& hypo) const;
-    /// Whether it is one of the modeler's models: frames may have none, or the wildcard's.
+    /// Whether this is the number of a real model. Frames may have none, or that of the wildcard.
     bool isModel(int model) const { return model >= 0 && model < modelN_; }
 
-    /// The first value of the frame that was just scored, in 16.16 format.
+    /// The first value of the frame that was scored last, in 16.16 format.
     static int firstFeature(const ScoreCache& cache);
-    /// The entry of the word that stands for any speech, or `INDEXNULL`.
+    /// The dictionary's entry of the word that stands for any speech, or `INDEXNULL`.
     static int findWildcard(const Hypo& hypo) { return hypo.getDict()->findEntry("%wildcard"); }
-    /// What models cost in a frame, by model. Afterwards the cache scores no others.
+    /// Scores these models in a frame. The result is indexed by the number of the model.
+    /// Afterwards, the cache scores no others.
     static const ModelScore* scoresOf(std::initializer_list<int> models, int frame,
                                       ScoreCache* cache);
     static ModelScore frame2score(ScoreCache* cache, int model, int frame) {
         return scoresOf({model}, frame, cache)[model];
     }
 
-    /// So many compared frames in a row tell whether somebody speaks in a pause.
+    /// So many compared frames in a row are enough to tell whether somebody speaks in a pause.
     static constexpr int kPauseFrameN = 12;
-    /// The greatest sum over `kPauseFrameN` compared frames in a row, each `step` behind the last,
-    /// between which no word stands. At least 0.
+    /// Adds up `costOf` for each `kPauseFrameN` compared frames in a row that have no word between
+    /// them, and returns the greatest sum, at least 0. Every `step`-th frame is compared.
     template <class CostOfFrame>
     static std::int64_t mostInPauses(const Hypo& hypo, int step, CostOfFrame costOf);
 
     float confidenceOf(float level) const { return forcedGetInverse(*levelTable_, level); }
 
     Array<int> models_;
-    Ref<InterpolatedArray> levelTable_;  // Levels by confidence.
-    int modelN_ = 0;                     // Of the modeler.
-    int frameN_ = 0;                     // Seen since the last reset.
+    Ref<InterpolatedArray> levelTable_;  // The rejection level for each confidence.
+    int modelN_ = 0;                     // How many models the modeler has.
+    int frameN_ = 0;                     // How many frames were seen since `reset`.
 
 private:
     const char* name_;
@@ -66,7 +67,7 @@ private:
 template <class CostOfFrame>
 std::int64_t AcousticRejectionModel::mostInPauses(const Hypo& hypo, int step, CostOfFrame costOf) {
     std::int64_t most = 0;
-    std::int64_t sum = 0;  // Of the last frames, as far as no word interrupts them.
+    std::int64_t sum = 0;  // The sum over the last frames; it begins anew behind each word.
     int frameN = 0;
     for (const HypoItem& item : hypo.items) {
         if (item.isAutoPunct || item.from > item.to) continue;
@@ -96,8 +97,9 @@ inline ModelScore countAs(int n, ModelScore) { return ModelScore(n); }
 
 }  // namespace detail
 
-/// The loudness from which on frames of fillers count: that far up the way from what is quiet in
-/// the utterance to what is loud in its words. `features` has a value for each frame.
+/// The loudness above which frames of fillers are judged. With a `weight` of 0 it is that of the
+/// quiet frames of the utterance, with 1 that of the loud frames in its words. `features` has the
+/// loudness of each frame.
 template <class T>
 T fillerThreshold(const Hypo& hypo, const Array<T>& features, T lowest, T highest, T weight) {
     constexpr unsigned kBinN = 32;

@@ -4,12 +4,12 @@
 
 namespace QEL {
 
-/// Mixes the confidences of two models.
+/// Mixes the confidences of two rejection models.
 class RejectionModelCombo : public RejectionModel, public NoiseJudge {
     QEL_OBJECT("com/velmorantigrix/tessaron/tools/RejectionModelCombo", RejectionModel)
 
 public:
-    /// The weight is that of the first model; the second has the rest up to 1.
+    /// `weight` is that of the first model, 1 - `weight` that of the second.
     RejectionModelCombo(RejectionModel* model1, RejectionModel* model2, float weight)
         : model1_(model1), model2_(model2), weight_(weight) {}
     static Ref<RejectionModel> readAndConstruct(ObjectInputStream* in, AbstractInstMap* instMap);

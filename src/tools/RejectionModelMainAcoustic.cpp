@@ -9,7 +9,7 @@ namespace QEL {
 
 namespace {
 
-/// Costs of some frames, as raw sums.
+/// The costs of some frames, added up as raw numbers.
 struct FrameSum {
     void add(const FrameSum& other) {
         score += other.score;
@@ -18,8 +18,8 @@ struct FrameSum {
     }
     std::int64_t rawLevel() const { return frameN > 0 ? (score - best) / frameN : 0; }
 
-    std::int64_t score = 0;  ///< Of the words.
-    std::int64_t best = 0;   ///< Of the best models.
+    std::int64_t score = 0;  ///< The cost of the words.
+    std::int64_t best = 0;   ///< The cost of the best model in each frame.
     std::int64_t frameN = 0;
 };
 
@@ -82,7 +82,8 @@ RejectionModel::RejectionResultTupel RejectionModelMainAcoustic::acceptHypo_(
     float threshold = 0;
     Ref<LabelItemIterator> alignment;
     if (useThreshold_) {
-        // Of this hypothesis: the one that ends a sentence may have other words at these frames.
+        // Use the label of this hypothesis: with another weight, the result may have other words in
+        // these frames.
         const Ref<LabelIterator> label = result->getLabel(finalWeight);
         if (!label || label->isNull()) return {};
         alignment = label->getLabel()->begin();
@@ -91,7 +92,8 @@ RejectionModel::RejectionResultTupel RejectionModelMainAcoustic::acceptHypo_(
     }
     const int wildcard = findWildcard(*hypo);
 
-    // The model of a filler's frame is scored anew: the search keeps only sums for whole words.
+    // The models of a filler are scored again, since the search only keeps the sum for a whole
+    // word.
     const auto sumLoudFrames = [&](const HypoItem& item) {
         FrameSum sum;
         alignment->setFrame(item.from);
@@ -111,7 +113,7 @@ RejectionModel::RejectionResultTupel RejectionModelMainAcoustic::acceptHypo_(
 
     FrameSum all;
     for (HypoItem& item : hypo->items) {
-        // Punctuation was inserted, not heard.
+        // Punctuation was inserted, so there is nothing to judge.
         if (item.isAutoPunct) continue;
         if (item.word == wildcard) {
             item.confidence = ModelScore(0.5f);

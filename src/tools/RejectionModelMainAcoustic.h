@@ -4,15 +4,16 @@
 
 namespace QEL {
 
-/// Judges words by how much worse they fit than the best model of each frame: other speech than the
-/// grammar allows fits badly. The more reference models it asks for, the more it notices.
+/// Judges words by comparing them with the best model of each frame. If somebody says what the
+/// grammar doesn't allow, the words fit much worse than that. More reference models notice more,
+/// but take more time.
 class RejectionModelMainAcoustic : public AcousticRejectionModel {
     QEL_OBJECT("com/velmorantigrix/tessaron/tools/RejectionModelMainAcoustic", RejectionModel)
 
 public:
-    /// `models` are the names of the reference models. With a threshold weight of 0 fillers are
-    /// judged like words; from 0 to 1 only in their louder frames, the more so the lower it is;
-    /// with any other weight not at all.
+    /// `models` are the names of the reference models. `thresholdWeight` tells how fillers are
+    /// judged: with 0 like words; between 0 and 1 only in their louder frames, and the lower the
+    /// weight is, the more frames count; with other values not at all.
     RejectionModelMainAcoustic(Modeler* modeler, const String& models, float thresholdWeight,
                                const Array<float>& confidences,
                                const Array<float>& rejectionLevels);
@@ -24,7 +25,7 @@ public:
     void reset(int firstFrame) override;
     void nextFrame(ScoreCache* cache, int frame) override;
     float acceptHypo(ResultContainer* result, ModelScore finalWeight) override;
-    /// Writes the confidences of the words and returns the level of the whole.
+    /// Writes the confidences into the words and returns the rejection level of the whole result.
     RejectionResultTupel acceptHypo_(ResultContainer* result, ModelScore finalWeight);
 
     const Array<int>& getMostFrequentModels() const { return models_; }
@@ -38,8 +39,9 @@ private:
 
     float thresholdWeight_ = 0;
     bool useThreshold_ = false;
-    Array<ModelScore> bestScores_;  // By frame.
-    Array<float> firstFeatures_;    // By frame, when there is a threshold.
+    Array<ModelScore> bestScores_;  // The score of the best model in each frame.
+    // The loudness of each frame. Empty when fillers are judged like words, or not at all.
+    Array<float> firstFeatures_;
     float featureMin_ = 0;
     float featureMax_ = 0;
 };

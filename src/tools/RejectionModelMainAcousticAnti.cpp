@@ -14,7 +14,7 @@ namespace QEL {
 
 namespace {
 
-/// The phone that a model's name begins with.
+/// The name of the phone, with which the name of a model begins.
 String instNameOf(const String& modelName) {
     for (int i = 1; i < modelName.length(); ++i) {
         const unsigned short c = modelName.charAt(i);
@@ -23,7 +23,8 @@ String instNameOf(const String& modelName) {
     return modelName;
 }
 
-/// Names say with "@m" that a model may compete, with "@" and another letter that it may not.
+/// Whether the model may compete with others. Its name tells that: "@m" means yes, "@" with another
+/// letter no.
 bool competes(const String& modelName) {
     bool result = true;
     for (int i = 1; i < modelName.length(); ++i) {
@@ -32,8 +33,7 @@ bool competes(const String& modelName) {
     return result;
 }
 
-/// The weighted ratios of the last frames and their weights, with the highest mean of a full
-/// window. Without a window it sums all frames.
+/// The weighted mean of the ratios of the last `size` frames, or of all frames when `size` is 0.
 class RatioWindow {
 public:
     explicit RatioWindow(int size) : ring_(static_cast<unsigned>(size), Frame{}) {}
@@ -120,7 +120,7 @@ void RejectionModelMainAcousticAnti::setClasses(const Modeler* modeler, const St
     }
     closeGroup();
 
-    // The relation is symmetric, so rows do for columns.
+    // Rows are enough, since the relation is symmetric.
     Array<int> classOfInst(static_cast<unsigned>(instN), -1);
     Array<int> representatives;
     for (int i = 0; i < instN; ++i) {
@@ -169,8 +169,8 @@ void RejectionModelMainAcousticAnti::nextFrame(ScoreCache* cache, int frame) {
     ++frameN_;
 }
 
-/// Each class gets the cost of the models that compete against it. Models of one class compete
-/// against the same classes, so few costs stand for all.
+/// Finds for each class of phones the cost of the best model that competes against it. All models
+/// of a class compete against the same classes, so a cost for each class is enough.
 void RejectionModelMainAcousticAnti::computeAntiScores(const ScoreCache& cache,
                                                        ModelScore* antiScores) {
     if (antiQuantile_ != ModelScore(0)) return rankAntiScores(cache, antiScores);
@@ -178,7 +178,8 @@ void RejectionModelMainAcousticAnti::computeAntiScores(const ScoreCache& cache,
     classBest_.resize(0);
     classBest_.resize_(classN, WORSTSCORE);
     const ModelScore* scores = cache.getScores();
-    // Models of a class often stand together, and then no cost waits for the one before.
+    // Models of the same class often follow each other. Their best cost is found first, which is
+    // faster than updating the array for each model.
     int runClass = -1;
     ModelScore runBest = WORSTSCORE;
     const auto endRun = [&] {
@@ -194,7 +195,8 @@ void RejectionModelMainAcousticAnti::computeAntiScores(const ScoreCache& cache,
         runBest = min(runBest, scores[m]);
     }
     endRun();
-    // The best class competes against nearly all others, and the next ones against the rest.
+    // Begins with the best class, since it competes against nearly all others. The next classes
+    // only matter for the rest.
     std::fill_n(antiScores, classN, WORSTSCORE);
     openClasses_.resize(classN);
     std::iota(openClasses_.begin(), openClasses_.end(), 0);
@@ -215,8 +217,8 @@ void RejectionModelMainAcousticAnti::computeAntiScores(const ScoreCache& cache,
     }
 }
 
-/// The cost at a rank among those that compete. The lowest costs are put into order as far as some
-/// class asks for them.
+/// Does the same, but takes the cost at a certain rank among the competing models, not the best
+/// one. Costs are only sorted as far as some class needs them.
 void RejectionModelMainAcousticAnti::rankAntiScores(const ScoreCache& cache,
                                                     ModelScore* antiScores) {
     const int classN = classNames_.size();
@@ -285,7 +287,7 @@ RejectionModel::RejectionResultTupel RejectionModelMainAcousticAnti::acceptHypo_
     const ModelScore fillerThreshold = thresholdFor(*hypo);
     const int wildcard = findWildcard(*hypo);
     const int classN = classNames_.size();
-    // A window that is never full is none.
+    // When the utterance is shorter than the window, use the mean over all frames.
     const int windowSize = windowSize_ <= frameN_ ? windowSize_ : 0;
 
     RatioWindow window(windowSize);
@@ -294,7 +296,7 @@ RejectionModel::RejectionResultTupel RejectionModelMainAcousticAnti::acceptHypo_
     bool warned = false;
     const Ref<LabelItemIterator> alignment = label->begin();
     for (HypoItem& item : hypo->items) {
-        // Punctuation was inserted, not heard.
+        // Punctuation was inserted, so there is nothing to judge.
         if (item.isAutoPunct) continue;
         if (item.word == wildcard) {
             item.confidence = ModelScore(0.5f);

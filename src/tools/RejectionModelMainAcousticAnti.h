@@ -5,21 +5,23 @@
 
 namespace QEL {
 
-/// Judges words by how much better the models of unlike phones fit than their own. Phones that are
-/// named in a common group are alike; classes are phones with the same likes.
+/// Judges words by comparing their phones with the models of different phones: when these fit much
+/// better, the word is probably wrong. Phones in the same group count as alike. A class consists of
+/// phones that are like the same others.
 class RejectionModelMainAcousticAnti : public AcousticRejectionModel {
     QEL_OBJECT("com/velmorantigrix/tessaron/tools/RejectionModelMainAcousticAnti", RejectionModel)
 
 public:
-    /// `models` are the names of models that are always scored, `groups` the names of phones with
-    /// "," between the groups. Levels are the highest means over windows of `windowSize` frames, or
-    /// means over all when it is 0. Phones of less than `minDuration` frames count as if they had
-    /// so many. `antiQuantile` says which of the unlike models counts: 0 the best.
+    /// `models` are the names of models that are always scored, `groups` the names of phones, with
+    /// "," between the groups. The rejection level is the highest mean over `windowSize` frames, or
+    /// the mean over all frames when `windowSize` is 0. Phones of less than `minDuration` frames
+    /// count as if they had so many. `antiQuantile` tells which of the different models counts; 0
+    /// stands for the best.
     RejectionModelMainAcousticAnti(Modeler* modeler, const String& models, const String& groups,
                                    float thresholdWeight, int windowSize, int minDuration,
                                    const Array<float>& confidences,
                                    const Array<float>& rejectionLevels, float antiQuantile);
-    /// Without models and classes.
+    /// Makes an object without models and classes.
     RejectionModelMainAcousticAnti(int windowSize, int minDuration);
     static Ref<RejectionModel> readAndConstruct(ObjectInputStream* in, AbstractInstMap* instMap);
     static void registerClassForDeserialization() {
@@ -30,8 +32,8 @@ public:
     void reset(int firstFrame) override;
     void nextFrame(ScoreCache* cache, int frame) override;
     float acceptHypo(ResultContainer* result, ModelScore finalWeight) override;
-    /// Writes the confidences of the words and returns the level of the whole. The flag has no
-    /// effect.
+    /// Writes the confidences into the words and returns the rejection level of the whole result.
+    /// The flag has no effect.
     RejectionResultTupel acceptHypo_(ResultContainer* result, ModelScore finalWeight,
                                      LabelIterator* label, bool = true);
 
@@ -49,16 +51,16 @@ private:
     int minDuration_;  // In frames.
     ModelScore thresholdWeight_{0};
     Array<String> classNames_;
-    Array<int> modelClass_;          // By model, -1 for none.
-    Array<int> antiModelClass_;      // The same without models that don't compete.
-    SimpleMatrix<bool> antiMatrix_;  // Whether the column's class competes against the row's.
+    Array<int> modelClass_;          // The class of each model, -1 for none.
+    Array<int> antiModelClass_;      // The same, but -1 for models that don't compete.
+    SimpleMatrix<bool> antiMatrix_;  // Whether the column's class competes against the row's class.
     ModelScore antiQuantile_{0};
-    Array<ModelScore> antiScores_;     // By frame and class.
-    Array<ModelScore> firstFeatures_;  // By frame.
+    Array<ModelScore> antiScores_;     // For each frame the costs of all classes.
+    Array<ModelScore> firstFeatures_;  // The loudness of each frame.
     ModelScore featureMin_{0};
     ModelScore featureMax_{0};
 
-    // Working storage of `nextFrame`.
+    // Memory that `nextFrame` uses
     struct Candidate {
         ModelScore cost;
         int modelClass;
@@ -66,7 +68,7 @@ private:
     Array<Candidate> candidates_;
     Array<ModelScore> classBest_;
     Array<int> classCount_;
-    Array<int> openClasses_;  // Those against which no class has competed yet.
+    Array<int> openClasses_;  // The classes for which no competing class was found yet.
 };
 
 }  // namespace QEL

@@ -11,7 +11,8 @@ namespace {
 
 constexpr int kGreatestDuration = 1000;
 
-/// How much more phones cost than noise. Short ones count as if they were longer.
+/// Computes how much more the phones of words cost than noise, on average. Short phones count as if
+/// they were longer.
 class PhoneMean {
 public:
     explicit PhoneMean(int minDuration) : minDuration_(minDuration) {}
@@ -32,7 +33,7 @@ public:
 
 private:
     int minDuration_;
-    std::int64_t phone_ = 0;  // Of the current one: raw.
+    std::int64_t phone_ = 0;  // The sum of the current phone, as a raw number.
     int phoneFrameN_ = 0;
     std::int64_t sum_ = 0;
     std::int64_t frameN_ = 0;

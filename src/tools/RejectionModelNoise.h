@@ -4,14 +4,15 @@
 
 namespace QEL {
 
-/// Judges words as another model does, but trusts none in an utterance that a model of noise fits
-/// about as well.
+/// Judges words with another rejection model, but gives them low confidence when a model of noise
+/// fits the utterance about as well as they do.
 class RejectionModelNoise : public AcousticRejectionModel, public NoiseJudge {
     QEL_OBJECT("com/velmorantigrix/tessaron/tools/RejectionModelNoise", RejectionModel)
 
 public:
-    /// `noise` is the name of a model. Levels are how much more the words cost than it, in the mean
-    /// over their frames. Phones of less than `minDuration` frames count as if they had so many.
+    /// `noise` is the name of the model of noise. The rejection level is how much more the words
+    /// cost than noise, on average over their frames. Phones of less than `minDuration` frames
+    /// count as if they had so many.
     RejectionModelNoise(RejectionModel* judge, Modeler* modeler, const String& noise,
                         int minDuration, const Array<float>& confidences,
                         const Array<float>& rejectionLevels);
@@ -28,18 +29,19 @@ public:
     ModelScore noiseCost(const ScoreCache& cache) const override {
         return min(judge_->noiseCost(cache), cache.getScores()[models_[0]] - kNoiseBonus);
     }
-    /// No word is surer than the whole.
+    /// The comparison with noise limits the confidences of the words and of the whole result.
     float acceptHypo(ResultContainer* result, ModelScore finalWeight) override;
 
-    /// The search counts noise as if it cost so much less: words that were said fit much better.
-    /// Without it, sounds take a third longer.
+    /// The cost of noise is lowered by this much before it is compared with the search's best path.
+    /// Words that were really said fit far better even so. Without this, recognising noises takes a
+    /// third more time.
     static constexpr ModelScore kNoiseBonus{4};
 
 private:
     static constexpr int kVersion = 0;
 
     RejectionModelNoise() : AcousticRejectionModel("RejectionModelNoise") {}
-    /// Of the words; far below all others without any.
+    /// The rejection level of the words. Without any words, it is far below all others.
     float levelOf(const Hypo& hypo, LabelItemIterator& alignment, ScoreCache* cache) const;
 
     Ref<RejectionModel> judge_;

@@ -12,23 +12,25 @@ namespace {
 constexpr int kVersionWithoutDoubts = 1;
 constexpr int kVersionWithoutTolerance = 0;
 
-/// No raw cost counts more, so that sums of some fit an int.
+/// Raw costs are limited to this, so that an `int` can hold a sum of some.
 constexpr int kGreatest = 1 << 24;
 
-/// A row that costs so much more than one that begins a phone here doesn't become the best again.
-/// With 15, one of a thousand phrases is judged otherwise.
+/// Rows that cost so much more than one which begins a new phone are given up, since they hardly
+/// become the best again. With 15 instead of 20, one of a thousand phrases gets another confidence.
 constexpr int kFar = ModelScore(20).raw();
 
-/// How much the worst word counts beside all together.
+/// The weight of the worst word in the confidence of the result. All words together have the rest
+/// up to 1.
 constexpr float kWorstWord = 0.3f;
 
-/// Phrases with more words are doubted less.
+/// Doubts count less in results with more words than this.
 constexpr float kFewWords = 2;
 
-/// Frames are quiet that exceed noise by less than this share of what the loudest tenth does.
+/// A frame is quiet when it exceeds the noise by less than this part of what the loudest tenth of
+/// the frames does.
 constexpr float kQuiet = 0.2f;
 
-/// Where a pause fits so much worse than the best row, somebody spoke.
+/// Somebody spoke where a pause costs so much more per frame than the best row.
 constexpr int kSpokenLevel = 3;
 
 int limited(ModelScore cost) { return std::clamp(cost.raw(), -kGreatest, kGreatest); }
@@ -106,9 +108,10 @@ int RejectionModelPhoneLoop::extendRows(ScoreCache* cache) {
     }
     scores_.resize(n);
     {
-        // Nobody else needs these costs, so it saves time to go past the cache.
+        // Score the models without the cache, which is faster. Nobody else needs these scores.
         const auto pause = cache->pause();
-        const int frame = cache->getFrameX();  // The judge may have begun later than the cache.
+        // The cache's number of the frame, since the judge may have begun later than the cache.
+        const int frame = cache->getFrameX();
         cache->getHmmSet()->getModeler()->modelScore(
             cache->getFeatureFrame(frame).get(), frame, nearModels_.data(), scores_.data(),
             static_cast<unsigned>(nearEnd - nearModels_.begin()));
@@ -150,7 +153,7 @@ float RejectionModelPhoneLoop::demandOn(const Hypo& hypo, int wildcard) const {
     int* const noise = sorted.begin() + sorted.size() / 10;
     std::nth_element(sorted.begin(), noise, sorted.end());
     const auto toFloat = [](int loudness) { return static_cast<float>(loudness) / 65536.0f; };
-    Array<float> clearness;  // Of the words' frames: how much louder they are than noise.
+    Array<float> clearness;  // For each frame of the words how much louder it is than the noise.
     float sum = 0;
     float wordN = 0;
     for (const HypoItem& item : hypo.items) {
@@ -172,7 +175,7 @@ float RejectionModelPhoneLoop::demandOn(const Hypo& hypo, int wildcard) const {
                                       [limit = kQuiet * *loud](float x) { return x < limit; });
     const float doubt = doubts_.brevity * std::max(kLongWord - n / wordN, 0.0f) +
                         doubts_.quietness * static_cast<float>(quietN) / n;
-    // The more words there are, the less of them fits by chance.
+    // With more words, it is less likely that all of them fit by chance.
     return doubt * std::min(kFewWords / wordN, 1.0f) - tolerance_.perUnit * missing;
 }
 
@@ -204,7 +207,7 @@ float RejectionModelPhoneLoop::acceptHypo(ResultContainer* result, ModelScore fi
         whole.raw += excess.raw;
         whole.frameN += excess.frameN;
     }
-    // Nothing speaks against pauses.
+    // The result only has pauses, so there is nothing to doubt.
     if (whole.frameN == 0) return 1;
     if (isSpokenInPauses(*hypo)) return 0;
     return confidenceOf((1 - kWorstWord) * whole.level() + kWorstWord * worst + demand);
