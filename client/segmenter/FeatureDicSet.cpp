@@ -13,7 +13,7 @@ constexpr float kNoPath = 1e20f;
 constexpr float kMatchThreshold = 2.0f;
 constexpr float kSkipPenalty = 4.0f;
 
-/// One logarithm for all terms.
+/// Adds up log(1 + d * d) for all dimensions. Multiplying first needs only one logarithm.
 float distance(const FeatureDic::Point& a, const FeatureDic::Point& b) {
     double product = 1;
     for (std::size_t i = 0; i < a.size(); ++i) {
@@ -52,8 +52,8 @@ void FeatureDic::reset() {
 float FeatureDic::match(const Point& frame) {
     const std::size_t size = frames_.size();
     const Column& previous = columns_[current_];
-    // The column before the previous one, and the one before that, which is overwritten from its
-    // lowest entry on while it is still read at the same entry.
+    // The column before `previous`. `column` takes the place of the oldest one, whose entries are
+    // read below just before they are overwritten.
     const Column& second = columns_[(current_ + 2) % 3];
     current_ = (current_ + 1) % 3;
     Column& column = columns_[current_];
@@ -77,7 +77,7 @@ float FeatureDic::match(const Point& frame) {
         column.costs[t] = start >= 0 ? best : kNoPath;
         column.starts[t] = start;
     }
-    // A path may begin at the next frame.
+    // Let a path begin at the next frame.
     column.costs[0] = 0;
     column.starts[0] = frameCount_;
     if (column.starts[size] < 0) return kNoPath;
@@ -85,17 +85,17 @@ float FeatureDic::match(const Point& frame) {
 }
 
 int FeatureDicSet::addFromFileList(const char* listPath) {
-    // The producer may have heard something else before.
+    // The producer may still have frames of other audio.
     producer_->resetFrames();
     std::ifstream list(listPath);
     std::string line;
-    // A last line without an end may still be being written.
+    // A last line without a line end may not be written completely yet, so it is left out.
     while (std::getline(list, line) && !list.eof()) {
         const std::size_t start = line.find_first_not_of(" \t\r\v\f");
         if (start == line.npos) continue;
         const std::string path = line.substr(start, line.find_first_of(" \t\r\v\f", start) - start);
         std::ifstream recording(path, std::ios::binary);
-        // A directory can be opened, too, but not read.
+        // A directory can be opened, but not read.
         if (recording.peek() == std::ifstream::traits_type::eof()) continue;
         const std::string bytes{std::istreambuf_iterator<char>(recording), {}};
 

@@ -9,11 +9,11 @@
 
 namespace ORV {
 
-/// A recorded sound, which is looked for in a stream of frames. The sound may be faster or slower
-/// there and may begin at any frame.
+/// A recorded sound that is searched in a stream of frames. It may begin at any frame there, and be
+/// faster or slower.
 class FeatureDic {
 public:
-    /// What is compared of a frame: the first cepstral values, scaled to like ranges.
+    /// The part of a frame that is compared: its first cepstral values, scaled to similar ranges.
     using Point = std::array<float, 6>;
     static Point toPoint(const float* cepstrum);
 
@@ -21,12 +21,12 @@ public:
 
     const std::string& getName() const { return name_; }
     void reset();
-    /// Takes the next frame. Returns how unlike the sound is what has just ended, for each of its
-    /// frames; 1e20 when nothing can have ended yet.
+    /// Takes the next frame and compares the sound with the audio that ends there. Returns the
+    /// difference per frame, or 1e20 when the sound can't have ended yet.
     float match(const Point& frame);
 
 private:
-    /// Paths that end at the latest frames, by template frame.
+    /// For each frame of the sound the best path that ends at the latest frame of the stream.
     struct Column {
         std::vector<float> costs;
         std::vector<int> starts;
@@ -39,17 +39,18 @@ private:
     int frameCount_ = 0;
 };
 
-/// Sounds that must not start an utterance.
+/// Recorded sounds that must not start an utterance.
 class FeatureDicSet {
 public:
-    /// The producer makes the frames of recordings, so it must live while they are loaded.
+    /// `producer` makes the frames of recordings. It must live as long as recordings are loaded.
     explicit FeatureDicSet(FeatureFrameProducerG3* producer) : producer_(producer) {}
 
-    /// Loads the recordings that a text file lists, one a line: headerless samples of 16 bits,
-    /// big-endian. Returns how many sounds there are now. Resets the frames of the producer.
+    /// Loads the recordings whose paths are in a text file, one in each line. They have 16-bit
+    /// big-endian samples and no header. Returns how many sounds there are now. Resets the frames
+    /// of the producer.
     int addFromFileList(const char* listPath);
     void reset();
-    /// Takes the next frame; true when one of the sounds has just ended.
+    /// Takes the next frame. Returns whether one of the sounds has just ended.
     bool match(const float* cepstrum);
 
 private:

@@ -4,26 +4,28 @@
 
 namespace ORV {
 
-/// Finds runs of high values: silence, attack, speech, release.
+/// Finds times with high values. It goes through the states silence, attack, speech and release.
 class FourStateSegmenter {
 public:
     enum State { Silence, Attack, Speech, Release };
 
-    int speechThreshold = 0;   ///< In the attack state.
-    int attackThreshold = 0;   ///< In silence.
-    int outThreshold = 0;      ///< In speech and release.
-    int speechStartMin = 1;    ///< Frames that make an attack speech, or silence again.
-    int speechEndMin = 1;      ///< Frames that make a release silence.
-    int speechRestartMin = 0;  ///< Frames that make a release speech again.
+    int speechThreshold = 0;  ///< Holds in the state `Attack`.
+    int attackThreshold = 0;  ///< Holds in the state `Silence`.
+    int outThreshold = 0;     ///< Holds in the states `Speech` and `Release`.
+    /// How many frames turn an attack into speech, or back into silence.
+    int speechStartMin = 1;
+    int speechEndMin = 1;      ///< How many frames turn a release into silence.
+    int speechRestartMin = 0;  ///< How many frames turn a release back into speech.
 
     void setThresholds(int threshold) {
         speechThreshold = attackThreshold = outThreshold = threshold;
     }
-    /// The number of values that are averaged. A change forgets the values so far.
+    /// Sets how many values are averaged. If the number changes, former values are forgotten.
     void setSmoothingWidth(int width);
     int getSmoothingWidth() const { return static_cast<int>(history_.size()); }
 
-    /// The offset raises all thresholds but an out threshold of 0. Returns the smoothed value.
+    /// Takes the value of a frame and returns the smoothed value. `offset` raises all thresholds,
+    /// except an `outThreshold` of 0.
     int processFrame_(int value, int offset);
     void setState_(State state) { state_ = state; }
     State getState_() const { return state_; }

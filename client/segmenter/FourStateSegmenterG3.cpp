@@ -8,7 +8,7 @@ namespace ORV {
 
 int FourStateSegmenterG3::processFrame_(int frame, long long value, int margin) {
     const long long raised = 1LL * threshold + margin;
-    // Far from the limits, so that scores can be added up.
+    // Scores are limited, so that several can be added.
     constexpr int kMaxScore = 1 << 28;
     const auto scaled = [&](float coefficient, long long difference) {
         const int score = QEL::saturate<int>(coefficient * 100 * static_cast<float>(difference) /

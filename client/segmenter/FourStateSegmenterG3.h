@@ -2,17 +2,18 @@
 
 namespace ORV {
 
-/// Turns a measure of the frames into a score: 100 and more above the threshold, then falling to 0
-/// while it stays below.
+/// Turns the value of each frame into a score. The score is at least 100 while the value is above
+/// the threshold, and then falls to 0.
 class FourStateSegmenterG3 {
 public:
     int threshold = 0;
-    int speechEndMinTime = 1;  ///< Frames; the score falls for twice as long.
-    float enforceCoeff = 0;    ///< What the score gains above the threshold,
-    float deforceCoeff = 0;    ///< and what it loses far below,
-    int deforceLimit = 0;      ///< which is below this percentage of it.
+    int speechEndMinTime = 1;  ///< In frames. The score needs twice this time to fall to 0.
+    float enforceCoeff = 0;    ///< How much values above the threshold raise the score.
+    float deforceCoeff = 0;    ///< How much values far below the threshold lower the score.
+    /// Values are far below when they are less than this percentage of the threshold.
+    int deforceLimit = 0;
 
-    /// The margin raises the threshold.
+    /// `margin` is added to the threshold.
     int processFrame_(int frame, long long value, int margin);
     void resetDetection_() { lastAbove_ = -10000; }
 

@@ -3,7 +3,7 @@
 #include "client/vevezuroz.h"
 namespace ORV {
 
-// Samples as bytes of one of the data types of `ISegmenter`. An unknown type is taken for 1.
+// Functions for samples in one of the data types of `ISegmenter`. An unknown type counts as type 1.
 
 constexpr int bytesPerSample(int dataType) {
     return dataType == ORV_DATA_MU_LAW || dataType == ORV_DATA_A_LAW ? 1 : 2;

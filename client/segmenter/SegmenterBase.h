@@ -9,8 +9,8 @@
 
 namespace ORV {
 
-/// What the segmenters of the client have in common. Each one overrides the settings that it knows;
-/// the others have no effect.
+/// The base of the client's segmenters. Each one overrides the settings that it supports; others
+/// have no effect.
 class SegmenterBase : public ISegmenter {
 public:
     void setSegmenterListener(ISegmenterListener* listener) override;
@@ -37,7 +37,7 @@ protected:
     SegmenterBase(int samplesPerSec, int dataType)
         : samplesPerSec_(samplesPerSec), dataType_(dataType) {}
 
-    Mutex mutex_;  ///< Of all callers; held while the listener is called.
+    Mutex mutex_;  ///< Locked by all functions that callers use, and while the listener is called.
     std::atomic<int> samplesPerSec_;
     std::atomic<int> dataType_;
     std::atomic<bool> active_{false};

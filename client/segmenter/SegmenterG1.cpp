@@ -114,7 +114,7 @@ void SegmenterG1::suspend() {
                                                                     : 0;
         cutter_.finish(silence, [this](const unsigned char* block) { segment_(block); });
     }
-    // Before the listener hears of the end, since it may call this again.
+    // Set this before the listener is told of the end, since it may call `suspend` again.
     if (!active_.exchange(false)) return;
     if (inSpeech_) {
         inSpeech_ = false;
@@ -137,7 +137,7 @@ void SegmenterG1::addData(const char* data, int byteCount) {
 
 // Analysis of a block
 
-/// The sample in 16 bits, or the larger magnitude of two coded ones.
+/// Returns a 16-bit sample, or for coded audio the greater magnitude of two samples.
 int SegmenterG1::decode(const unsigned char* unit) const {
     switch (dataType_) {
         case ORV_DATA_PCM_MSB:
@@ -166,7 +166,7 @@ void SegmenterG1::measure(const unsigned char* block) {
         if (magnitude > clipLevel) {
             ++clipRun;
         } else {
-            // Shorter runs are ordinary peaks.
+            // Shorter runs are normal peaks, not clipping.
             if (clipRun > 4) clipCount_ += clipRun;
             clipRun = 0;
         }
@@ -212,7 +212,8 @@ void SegmenterG1::inSpeech() {
     if (volume_ > add(threshold_, noiseLevel_)) {
         quietRun_ = 0;
         if (tooLong_) {
-            // The level climbs toward the speech until that counts as quiet and ends.
+            // After an utterance that was too long, let the noise level rise until this audio
+            // counts as quiet. Else it would never end.
             updateNoiseLevel(volume_);
         } else {
             fireAudioProvided_(blockCount_);
@@ -224,7 +225,7 @@ void SegmenterG1::inSpeech() {
         fireAudioEnded_(blockCount_);
         quietRun_ = loudRun_ = 0;
     } else if (quietRun_ == 1 && !tooLong_) {
-        // The next quiet blocks wait: they may turn out to be the end.
+        // Hold back the next quiet blocks, since they may be the end.
         fireAudioProvided_(blockCount_);
     }
 }
@@ -253,7 +254,7 @@ void SegmenterG1::fireAudioEnded_(int end) {
         reporter_.end(timeOf(end), UtteranceReporter::Companion::TooLong);
         return;
     }
-    // Of the quiet blocks only those that fade out belong to the utterance.
+    // Quiet blocks belong to the utterance only as long as they fade out.
     const int outThreshold = add(outThreshold_, noiseLevel_);
     int k = 0;
     while (k < quietRun_ && volumeAt(end - 1 - quietRun_ + k++) >= outThreshold) {
@@ -267,11 +268,11 @@ void SegmenterG1::fireAudioEnded_(int end) {
 }
 
 void SegmenterG1::updateNoiseLevel(int volume) {
-    constexpr int kRate = 8, kStartUpRate = 64, kStartUpUpdates = 16;  // Rates are out of 256.
+    constexpr int kRate = 8, kStartUpRate = 64, kStartUpUpdates = 16;  // Rates are parts of 256.
     if (startUpCount_ < kStartUpUpdates) {
         startUpNoiseSum_ = volume + startUpNoiseSum_ * (256 - kStartUpRate) / 256;
         noiseLevel_ = startUpNoiseSum_ * kStartUpRate / 256;
-        // The slower average goes on from the same level.
+        // Let the slower average begin with the same level.
         if (++startUpCount_ == kStartUpUpdates) noiseSum_ = noiseLevel_ * 256 / kRate;
         return;
     }

@@ -11,8 +11,8 @@ namespace ORV {
 
 class Logger;
 
-/// The simplest segmenter: a run of loud blocks of 80 ms starts an utterance, a run of quiet ones
-/// ends it. What is loud depends on the noise. Has no properties.
+/// The simplest segmenter. Several loud blocks of 80 ms start an utterance, several quiet ones end
+/// it. What counts as loud depends on the noise. It has no properties.
 class SegmenterG1 : public SegmenterBase {
 public:
     SegmenterG1(int samplesPerSec, int dataType, Logger* logger);
@@ -36,7 +36,7 @@ private:
     static constexpr int kHistorySize = 8192;
     static constexpr int kBlockMs = 80;
 
-    /// Wraps after weeks of audio.
+    /// The time of a block in milliseconds. It starts again from 0 after weeks of audio.
     static int timeOf(int position) {
         return static_cast<int>(static_cast<std::uint32_t>(position) * kBlockMs);
     }
@@ -57,9 +57,9 @@ private:
     void clearVolumeHistoryBuffer_();
     void publishLevels();
 
-    int unitCount_ = 0;  ///< Of 16 bits in a block.
+    int unitCount_ = 0;  ///< How many 16-bit units a block has.
 
-    // Settings, in blocks where they are times.
+    // Settings. Times are numbers of blocks.
     int preBlocks_ = 5;
     int postBlocks_ = 10;
     int minBlocks_ = 2;
@@ -78,15 +78,16 @@ private:
     std::vector<int> volumes_ = std::vector<int>(kHistorySize);
     int volume_ = 0;
     int peak_ = 0;
-    int offset_ = 0;  ///< The mean of the previous block.
+    int offset_ = 0;  ///< The mean of the previous block's samples.
 
-    // The utterance. Positions count blocks since `resume`.
+    // The present utterance. Positions are numbers of blocks since `resume`.
     int blockCount_ = 0;
     int provided_ = 0;
     int lastEnd_ = 0;
     bool inSpeech_ = false;
     bool tooLong_ = false;
-    int loudRun_ = 0;  ///< In speech it counts from the run that started the utterance.
+    /// The number of loud blocks in a row. In speech, all blocks since that row began.
+    int loudRun_ = 0;
     int quietRun_ = 0;
     int clipCount_ = 0;
 };

@@ -11,7 +11,7 @@ namespace ORV {
 
 namespace {
 
-/// With each frame of steady noise: 6 dB a minute.
+/// How much the loudest volume falls with each frame of steady noise. It makes 6 dB a minute.
 constexpr int kMaxVolumeFade = 2;
 
 short toShort(int value) { return static_cast<short>(std::clamp(value, -32768, 32767)); }
@@ -164,7 +164,7 @@ struct SegmenterG2::Properties {
         const char* name, SettingRule rule, Apply apply = [](S& s, int v) { s.*Field = v; }) {
         return {name, rule, apply, [](const S& s) { return std::to_string(s.*Field); }};
     }
-    /// Told in milliseconds, but kept in frames.
+    /// The setting has milliseconds, the field frames.
     template <auto Field>
     static constexpr Setting<S> time(
         const char* name, SettingRule rule,
@@ -214,7 +214,7 @@ constexpr Setting<SegmenterG2> SegmenterG2::Properties::kTable[] = {
                              [](S& s, int v) { s.setNoisePoolSize(v / kFrameMs); }),
     value<&S::noiseLevelUpdateMVThreshold_>("noiseLevelUpdateMVThreshold", kPositive),
     value<&S::outputAdjustedSignal_>("outputAdjustedSignal", kPositive),
-    {"outputLog", kNonZero.integer(), [](S&, int) {}, nullptr},  // Taken, but without effect.
+    {"outputLog", kNonZero.integer(), [](S&, int) {}, nullptr},  // Accepted, but without effect.
     {"audioEndedEventOrder", kPositive, [](S& s, int v) { s.reporter_.endedEventOrder = v; },
      [](const S& s) { return std::to_string(s.reporter_.endedEventOrder); }},
     time<&S::decayFrames_>("decayTime", kPositive.integer()),
@@ -254,8 +254,9 @@ const char* SegmenterG2::getProperties() {
 
 // Buffers
 
-/// For the farthest that the state machine looks back: an attack lasts until it has its minimum
-/// length and the main detector is sure, and audio can be held back before it.
+/// Makes the buffer large enough for the oldest audio that may still be needed. An attack lasts
+/// until it has its minimum length and the main detector has decided, and audio before it may be
+/// held back.
 void SegmenterG2::prepareBuffer_() {
     const std::int64_t start = std::max<int>(speechStartMin_, 0);
     const std::int64_t settling = std::max<int>(speechEndMin_, 0) + start + 1;
@@ -268,7 +269,7 @@ void SegmenterG2::prepareBuffer_() {
 
 void SegmenterG2::prepareRestBuffer_() {
     sampleCount_ = std::max<int>(samplesPerSec_, 0) / (1000 / kFrameMs);
-    // Coded frames fill whole 16-bit units too.
+    // Frames of coded audio also consist of whole 16-bit units.
     if (bytesPerSample(dataType_) == 1) sampleCount_ = sampleCount_ / 2 * 2;
     samples_.assign(static_cast<std::size_t>(sampleCount_), 0);
     cutter_.resize(sampleCount_ * bytesPerSample(dataType_));
@@ -308,7 +309,7 @@ void SegmenterG2::resume() {
 void SegmenterG2::suspend() {
     const MutexLock lock(mutex_);
     if (!active_) return;
-    // Before the listener hears of the end, since it may call this again.
+    // Set this before the listener is told of the end, since it may call `suspend` again.
     active_ = false;
     if (inUtterance_ || endIsPending_) {
         if (!inUtterance_ || state_ == State::Speech) endFrame_ = frameCount_;
@@ -345,7 +346,7 @@ void SegmenterG2::publishLevels() {
 
 // Analysis of a frame
 
-/// Measures the volume of the samples and their mean. `stored` is the frame in the ring.
+/// Computes the volume and the mean of the present frame. `stored` is the frame in the ring.
 void SegmenterG2::measure(unsigned char* stored) {
     if (tooLoudThreshold_ == 0) {
         clips_.setThreshold(threshold_);
@@ -371,8 +372,8 @@ void SegmenterG2::measure(unsigned char* stored) {
     if (low == 0) {
         for (int i = 0; i < n; ++i) add(x[i], x[i] - offset_);
     } else {
-        // The mean over a long window is taken away from the sample or from the mean over a short
-        // one; both windows slide along.
+        // Subtracts the mean of a long window from the sample itself or from the mean of a short
+        // window. Both windows move along with the sample.
         const int high = highHalfWidth_;
         count = std::max(n - 2 * low, 0);
         int longSum = 0, shortSum = 0;
@@ -397,7 +398,7 @@ void SegmenterG2::measure(unsigned char* stored) {
     offset_ = sum / n;
 }
 
-/// Takes the mean of the previous frame away from what the listener will hear.
+/// Subtracts the previous frame's mean from the samples that the listener will get.
 void SegmenterG2::adjustStored(unsigned char* stored) const {
     if (dataType_ != ORV_DATA_PCM_LSB && dataType_ != ORV_DATA_PCM_MSB) return;
     const int low = dataType_ == ORV_DATA_PCM_LSB ? 0 : 1;
@@ -467,8 +468,9 @@ void SegmenterG2::segment_(const unsigned char* frame) {
     if (variation < noiseLevelUpdateMVThreshold_ &&
         (!inUtterance_ || volume_ < percentOf(maxVolume_, decayThreshold100_))) {
         updateNoiseLevel(noiseVolume);
-        // Else a door that slams would have quieter speech cut to pieces for the rest of the day.
-        // Not beside music and a television, which speech has to stand out from.
+        // Let the loudest volume fall in steady noise. Else, after a slamming door, quieter speech
+        // would be cut to pieces for the rest of the day. It doesn't fall beside music or
+        // television, since speech must be louder than these.
         maxVolume_ = std::max(maxVolume_ - kMaxVolumeFade, 0);
     }
     const double energy = squares_ / static_cast<float>(sampleCount_);
@@ -477,7 +479,7 @@ void SegmenterG2::segment_(const unsigned char* frame) {
     publishLevels();
 }
 
-// The utterance. Each of these handles one frame.
+// The state machine. Each of these functions handles one frame.
 
 void SegmenterG2::inSilence() {
     if (endIsPending_ && pendingEnd_ + postForcedFrames_ < frameCount_) {
@@ -535,7 +537,7 @@ void SegmenterG2::inSpeech() {
     decay();
 }
 
-/// Makes long utterances easier to end.
+/// Makes it easier to end an utterance, the longer it lasts.
 void SegmenterG2::decay() {
     if (decayFrames_ <= 0) return;
     const int excess = frameCount_ - startFrame_ - decayFrames_;
@@ -593,7 +595,7 @@ void SegmenterG2::inRelease() {
 void SegmenterG2::fireAudioStarted_(int start) {
     int first = std::max(start - preForcedFrames_, 0);
     if (pendingEnd_ != kNone) first = std::max(first, pendingEnd_);
-    // What an utterance that was too long got already.
+    // Leave out audio that was given to the last utterance, if that was too long.
     first = std::max(first, provided_);
     speechEnergy_ = {};
     provided_ = first;
@@ -601,7 +603,7 @@ void SegmenterG2::fireAudioStarted_(int start) {
     if (active_) fireAudioProvided_(frameCount_);
 }
 
-/// Hands out what the utterance has not got yet, up to this position.
+/// Gives the listener all audio up to this position that it hasn't got yet.
 void SegmenterG2::fireAudioProvided_(int to) {
     if (maxFrames_ > 0 && maxFrames_ < std::int64_t{frameCount_} - startFrame_ + preForcedFrames_) {
         tooLong_ = true;
@@ -624,7 +626,7 @@ void SegmenterG2::fireAudioEnded_(int end) {
         std::min<std::int64_t>(std::int64_t{end} + postForcedFrames_, frameCount_));
     int providedEnd = end;
     if (pendingEnd_ <= end) {
-        // The next utterance begins right there, so the frame before it belongs to this one.
+        // The next utterance begins at `pendingEnd_`, so all frames before it belong to this one.
         providedEnd = pendingEnd_;
         end = pendingEnd_ - 1;
     }
@@ -650,9 +652,9 @@ void SegmenterG2::updateNoiseLevel(int volume) {
                                     noisePool_.begin() + static_cast<std::ptrdiff_t>(noiseCount_));
 }
 
-/// `updateNoiseLevel` learns nothing from a fan that was taken for speech, and nothing could end
-/// that utterance. But speech falls silent for a moment every few seconds, if only before a "t",
-/// and noise doesn't.
+/// Recognises steady noise, such as a fan that was taken for speech: `updateNoiseLevel` can't learn
+/// it while an utterance is open, so the utterance would never end. Speech is silent for a moment
+/// every few seconds, for example before a "t"; noise isn't.
 void SegmenterG2::updateSteadyNoise() {
     constexpr int kPartFrames = 25;
     constexpr int kPartN = 10;
@@ -673,8 +675,8 @@ void SegmenterG2::updateSteadyNoise() {
     if (lowest > lowestMean / 3) steadyNoise_ = lowestMean;
 }
 
-/// How far the noise raises the thresholds: at least until speech has to stand out from steady
-/// noise by 4 dB.
+/// How much the thresholds are raised because of noise. In steady noise, speech must be louder by
+/// at least 4 dB.
 int SegmenterG2::noiseOffset() const {
     constexpr int kDistance = 4000;
     const std::int64_t least = steadyNoise_ + std::min(steadyNoise_, kDistance);

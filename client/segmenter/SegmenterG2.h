@@ -13,9 +13,10 @@ namespace ORV {
 
 class Logger;
 
-/// The usual segmenter. Three detectors watch the volume of each 20 ms: one against thresholds that
-/// rise with the noise, one against the loudest volume of late, one for its variation. An utterance
-/// needs the first and the last; any of them can end it.
+/// The usual segmenter. Three detectors watch the volume of frames of 20 ms. The main one compares
+/// it with thresholds that rise with the noise, the second with the loudest volume of late, and the
+/// third looks at its variation. To start an utterance, the main one and the third must agree; to
+/// end it, any one is enough.
 class SegmenterG2 : public SegmenterBase {
 public:
     SegmenterG2(int samplesPerSec, int dataType, Logger* logger);
@@ -35,7 +36,7 @@ public:
     void suspend() override;
     void addData(const char* data, int byteCount) override;
 
-    // Lengths and widths are counts of frames.
+    // Lengths and widths are numbers of frames.
     void setSpeechStartMinLength(short frameCount);
     short getSpeechStartMinLength() const { return speechStartMin_; }
     void setSpeechEndMinLength(short frameCount);
@@ -52,22 +53,23 @@ public:
     int getNoisePoolSize() const { return noisePoolSize_; }
     void setNoiseLevelUpdateMVThreshold(int threshold);
     int getNoiseLevelUpdateMVThreshold() const { return noiseLevelUpdateMVThreshold_; }
-    /// The noise level that the thresholds are meant for.
+    /// Sets the noise level for which the thresholds were chosen.
     void setNoiseLevelBase(int level);
 
 private:
     struct Properties;
     using State = FourStateSegmenter::State;
 
-    // Positions count frames since `resume`.
+    // Positions are numbers of frames since `resume`.
     static constexpr int kNone = 0x7FFFFFFF;
     static constexpr int kHistorySize = 8192;
     static constexpr int kFrameMs = 20;
     static constexpr int kMaxPostForcedFrames = 40;
-    /// Ten minutes: settings can't make the segmenter keep or look through more.
+    /// The buffer never keeps more than ten minutes, whatever the settings are.
     static constexpr int kMaxBufferFrames = 30000;
 
-    /// Where 20 ms aren't whole samples, frames are a little shorter. Wraps after weeks of audio.
+    /// The time of a frame in milliseconds. Where 20 ms aren't a whole number of samples, frames
+    /// are a little shorter. It starts again from 0 after weeks of audio.
     int timeOf(int position) const {
         return static_cast<int>(std::int64_t{position} * sampleCount_ * 1000 /
                                 std::max<int>(samplesPerSec_, 1));
@@ -102,9 +104,9 @@ private:
     int noiseOffset() const;
 
     FourStateSegmenter main_, peakRelative_, variation_;
-    int sampleCount_ = 0;  ///< Of a frame.
+    int sampleCount_ = 0;  ///< How many samples a frame has.
 
-    // Settings, in frames where they are times.
+    // Settings. Times are numbers of frames.
     int preFrames_ = 20;
     int preForcedFrames_ = 10;
     int postForcedFrames_ = 5;
@@ -125,7 +127,7 @@ private:
     int decayFrames_ = 0;
     int decayIntervalFrames_ = 75;
     int decayFactor100_ = 50;
-    int volumeFilteringLow_ = 0;  ///< Hertz, as the next one.
+    int volumeFilteringLow_ = 0;  ///< In hertz, like the next one.
     int volumeFilteringHigh_ = 600;
     int volumeFactor100_ = 100;
     int noiseLevelBase_ = 0;
@@ -138,11 +140,12 @@ private:
     UnitRing ring_;
     UnitCutter cutter_;
     std::vector<short> samples_;
-    int lowHalfWidth_ = 0;   ///< Of the window whose mean is taken away, in samples; 0 for none.
-    int highHalfWidth_ = 0;  ///< Of the window that smooths.
+    /// Half the width, in samples, of the window whose mean is subtracted; 0 for none.
+    int lowHalfWidth_ = 0;
+    int highHalfWidth_ = 0;  ///< Half the width of the window that smooths the samples.
 
-    // The current frame.
-    int offset_ = 0;  ///< The mean of the previous one.
+    // The present frame
+    int offset_ = 0;  ///< The mean of the previous frame's samples.
     float squares_ = 0;
     int volume_ = 0;
     ClipMeter clips_;
@@ -152,11 +155,11 @@ private:
     std::vector<short> noisePool_;
     std::size_t noiseIndex_ = 0;
     std::size_t noiseCount_ = 0;
-    int steadyNoise_ = 0;  ///< Volume of what goes on too evenly for speech.
+    int steadyNoise_ = 0;  ///< The volume of audio that is too even for speech.
     int maxVolume_ = 0;
     EnergyMean noiseEnergy_, speechEnergy_;
 
-    // The utterance.
+    // The present utterance
     int frameCount_ = 0;
     int provided_ = 0;
     int startFrame_ = -1;
@@ -165,8 +168,8 @@ private:
     bool inUtterance_ = false;
     bool tooLong_ = false;
     bool silenceSeen_ = false;
-    /// Where the utterance ends if it does. While `endIsPending_`, audio from there on is held
-    /// back.
+    /// Where the utterance ends, if the audio behind it stays quiet. While `endIsPending_` is true,
+    /// that audio is held back.
     int pendingEnd_ = kNone;
     bool endIsPending_ = false;
 };

@@ -46,7 +46,7 @@ void SegmenterG3::setSamplesPerSec(int samplesPerSec) {
     samplesPerSec_ = samplesPerSec;
     producer_.reset(createFeatureFrameProducerG3());
     prepareRate();
-    // The sounds were analysed for the old rate.
+    // Load the sounds again, since their frames were made for the old rate.
     if (dictionaries_) setDMFDictionaryList(std::string(dictionaryList_).c_str());
     if (wasActive) resume();
 }
@@ -124,7 +124,7 @@ void SegmenterG3::publishLevels() {
                  noiseEnergy_.mean, clips_.count()});
 }
 
-/// How many frames the pitch quality comes late.
+/// After how many frames the quality of a frame's pitch is known.
 int SegmenterG3::lookAhead() const {
     const PitchTracker& tracker = producer_->getPitchTracker();
     const std::int64_t samples = std::int64_t{samplesPerSec_} * tracker.lookAheadMs / 1000;
@@ -133,7 +133,8 @@ int SegmenterG3::lookAhead() const {
     return static_cast<int>(std::min<std::int64_t>(2 * half, 126));
 }
 
-/// How far behind the newest frame the decision is, so that windows can be centred.
+/// By how many frames decisions lag behind the newest frame, so that windows can reach to both
+/// sides.
 int SegmenterG3::analysisDelay() const {
     const Settings& s = settings_;
     return std::max({s.smoothingTime[1], s.autoCorrSmoothingTime, 3, s.qacSmoothingWidth,
@@ -141,7 +142,8 @@ int SegmenterG3::analysisDelay() const {
            2;
 }
 
-/// For the farthest that a start or an end can lie back, and the windows around it.
+/// Makes the buffer large enough for the earliest start or end that may still be chosen, and for
+/// the windows around it.
 void SegmenterG3::prepareBuffer_() {
     const Settings& s = settings_;
     const std::int64_t window =
@@ -158,7 +160,7 @@ void SegmenterG3::prepareBuffer_() {
     provided_ = -2;
 }
 
-/// All that depends on the producer.
+/// Updates all that depends on the producer.
 void SegmenterG3::prepareRate() {
     shift_ = producer_->getShift();
     samples_.assign(static_cast<std::size_t>(shift_), 0);
@@ -253,7 +255,7 @@ void SegmenterG3::resume() {
 
 void SegmenterG3::suspend() {
     const MutexLock lock(mutex_);
-    // Before the listener hears of the end, since it may call this again.
+    // Set this before the listener is told of the end, since it may call `suspend` again.
     if (!active_.exchange(false)) return;
     if (inSpeech_ || hasEnded_ || endIsReady_) {
         inSpeech_ = endIsReady_ = hasEnded_ = false;
@@ -285,13 +287,13 @@ void SegmenterG3::addShift(const unsigned char* bytes) {
     if (active_) publishLevels();
 }
 
-/// Takes in the frame that was just produced, and decides on the one whose pitch became known.
+/// Takes the newest frame, and makes a decision about the one whose pitch quality has become known.
 void SegmenterG3::addFrame() {
     FeatureFrame& frame = frameAt(producedCount_);
     computePowers(frame);
     volume_ = frame.powers[0];
     publishLevels();
-    // What is left here is of an old frame.
+    // Clear these values, since the memory was used for an older frame.
     frame.smoothedQuality = -1;
     frame.isPeriodic = frame.smoothedPeriodicity = 0;
     ++producedCount_;
@@ -348,12 +350,12 @@ void SegmenterG3::react(bool wasInSpeech) {
 
 // Hand-over
 
-/// Wraps after weeks of audio.
+/// The time of a frame in milliseconds. It starts again from 0 after weeks of audio.
 int SegmenterG3::timeOf(int position) const {
     if (shift_ == samplesPerSec_ / 100) {
         return static_cast<int>(static_cast<std::uint32_t>(position) * kFrameMs);
     }
-    // Other rates have the frames of 16 kHz, which don't last as long.
+    // At other rates, frames have as many samples as at 16 kHz, so they don't last 10 ms.
     return static_cast<int>(std::int64_t{position} * shift_ * 1000 /
                             std::max<int>(samplesPerSec_, 1));
 }
@@ -362,7 +364,8 @@ void SegmenterG3::fireAudioStarted_(int start) {
     int first = std::max(start - settings_.preForcedTime, 0);
     if (first <= provided_) first = provided_ + 2;
     speechEnergy_ = {};
-    // The end of the previous utterance can have set it after this one became a candidate.
+    // The flag may have been set at the end of the last utterance, when this one was a candidate
+    // already.
     tooLong_ = false;
     const int type = outDataType_;
     producer_->getCompressor().initialize((type & 0x10) != 0, type & 8 ? 2 : type >> 2 & 1);
@@ -371,7 +374,7 @@ void SegmenterG3::fireAudioStarted_(int start) {
     fireAudioProvided_(readyCount_);
 }
 
-/// Hands out what the utterance has not got yet, up to this position.
+/// Gives the listener all audio up to this position that it hasn't got yet.
 void SegmenterG3::fireAudioProvided_(int to) {
     const std::int64_t length = std::int64_t{decidedCount_} - start_ + analysisDelay();
     if (settings_.maxTime >= 1 && length + settings_.preForcedTime >= settings_.maxTime) {
@@ -385,7 +388,7 @@ void SegmenterG3::fireAudioProvided_(int to) {
         provided_ = std::max(provided_, to);
         return;
     }
-    // Never older ones than there are.
+    // Skip frames that are no longer in the buffer.
     provided_ = std::max(provided_, producedCount_ - static_cast<int>(frames_.size()));
     while (reporter_.isOpen() && provided_ < to) {
         FeatureFrame& frame = frameAt(provided_++);
@@ -445,18 +448,19 @@ void SegmenterG3::fireAudioEnded_(int end) {
         std::min<std::int64_t>(std::int64_t{end} + settings_.postForcedTime, decidedCount_));
     if (end >= candidateStart_) end = candidateStart_ - 1;
     if (!reporter_.isOpen()) {
-        // It was too long. What came behind its end is still there for the next utterance.
+        // The utterance was too long and has been ended before. Keep the audio behind its end for
+        // the next one.
         provided_ = std::max(brokenOff_, std::min(provided_, end));
         return;
     }
     const bool isNew = provided_ <= end;
     fireAudioProvided_(end);
-    // When the end was moved back, the next utterance gets what was already handed out behind it.
-    // Not once that end was reported.
+    // If the end was moved back, the next utterance gets the audio behind it once more, unless the
+    // end was reported already.
     provided_ = reporter_.isOpen() ? end : std::max(brokenOff_, end);
     if (isNew && end > 0 && reporter_.isOpen() &&
         (outDataType_ == 1 || outDataType_ == 2 || outDataType_ == 0x20)) {
-        // The audio ends with a whole window.
+        // The last frame is longer than the step from frame to frame, so add the rest of it.
         const std::vector<short>& samples = frameAt(end - 1).samples;
         encode(samples.data() + shift_, static_cast<int>(samples.size()) - shift_,
                outDataType_ == 2 ? 2 : dataType_.load());

@@ -15,17 +15,19 @@ namespace ORV {
 
 class Logger;
 
-/// Decides on features instead of mere volume: the power of three bands, its variation and how
-/// periodic the signal is add up to scores. Can hand out feature frames with the samples.
+/// Decides by features, not only by the volume. It computes scores from the power of three
+/// frequency bands, the variation of the power, and how periodic the signal is. It can give the
+/// listener feature frames together with the samples.
 class SegmenterG3 : public SegmenterBase {
 public:
-    /// Takes over the producer; null makes one.
+    /// Owns the producer. If it is null, makes one.
     SegmenterG3(int samplesPerSec, int dataType, FeatureFrameProducerG3* producer, Logger* logger);
 
     void setSamplesPerSec(int samplesPerSec) override;
     void setDataType(int dataType) override;
-    /// 1 and 0x20: as the input; 2: big-endian samples; 4, 8: samples and compressed frames, with
-    /// 0x10 also the pitch.
+    /// Sets what the listener gets. 1 and 0x20: samples in the type of the input. 2: big-endian
+    /// samples. 4 and 8: samples and compressed feature frames; with 0x10 added, these contain the
+    /// pitch.
     void setOutDataType(int dataType) override;
     int getOutDataType() const override { return outDataType_; }
     void setPrePostMinTime(int preTimeMs, int preForcedTimeMs, int postTimeMs, int postForcedTimeMs,
@@ -42,18 +44,18 @@ public:
     void addData(const char* data, int byteCount) override;
 
     FeatureFrameProducerG3* createFeatureFrameProducerG3() const;
-    /// Loads recorded sounds that must not start an utterance. Returns 1, or 0 when there are none.
+    /// Loads recorded sounds that must not start an utterance. Returns 1, or 0 if there are none.
     int setDMFDictionaryList(const char* listPath);
 
 private:
     static constexpr int kFrameMs = 10;
     static constexpr int kMaxPostForcedFrames = 80;
-    /// Two minutes: settings can't make the segmenter keep more.
+    /// The buffer never keeps more than two minutes, whatever the settings are.
     static constexpr int kMaxBufferFrames = 12000;
 
     struct Properties;
 
-    /// Times are counts of frames.
+    /// Times are numbers of frames.
     struct Settings {
         int preTime = 40;
         int preForcedTime = 20;
@@ -102,10 +104,10 @@ private:
         int decayFactor100 = 50;
     };
 
-    /// One for each measure, by the names of their settings.
+    /// The values that get a score. The names are those in the settings.
     enum Unit { kPower, kPowerL, kPowerM, kPowerH, kSn, kMv, kFbmv, kAc, kQac, kUnitCount };
 
-    /// The measures of the frame that is decided on.
+    /// The values of the frame for which a decision is made.
     struct Measures {
         const FeatureFrame* frame;
         int variation;
@@ -114,7 +116,7 @@ private:
         int lastingScore;
     };
 
-    // Set up
+    // Preparation
     void prepareBuffer_();
     void prepareRate();
     void prepareQualities();
@@ -126,7 +128,7 @@ private:
     int lookAhead() const;
     int analysisDelay() const;
 
-    // Intake
+    // Input
     void addShift(const unsigned char* bytes);
     void addFrame();
     void computePowers(FeatureFrame& frame);
@@ -136,7 +138,7 @@ private:
         return frames_[static_cast<std::size_t>(position) % frames_.size()];
     }
 
-    // Hand-over
+    // Output
     int timeOf(int position) const;
     void fireAudioStarted_(int start);
     void fireAudioProvided_(int to);
@@ -144,7 +146,7 @@ private:
     void provideFrame(const FeatureFrame& frame);
     void encode(const short* samples, int count, int dataType);
 
-    // Decision
+    // Decisions
     void segment_(int newest);
     template <class F>
     int windowMean(int center, int width, F value);
@@ -172,20 +174,21 @@ private:
     std::string dictionaryList_;
 
     int shift_ = 0;
-    int bands_[4] = {};  ///< Where the low, middle and high channels begin, and their end.
+    /// The first channels of the low, middle and high band, and the end of the high one.
+    int bands_[4] = {};
     float bandWeights_[3] = {};
 
-    // Frames, by their position modulo the size.
+    // Buffers for frames. A frame's index is its position modulo the size.
     UnitCutter cutter_;
     std::vector<short> samples_;
-    std::vector<unsigned char> encoded_;  ///< What the listener gets.
+    std::vector<unsigned char> encoded_;  ///< Samples in the form that the listener gets.
     std::vector<FeatureFrame> frames_;
     std::vector<int> scores_;
     std::vector<int> energies_;
     int producedCount_ = 0;
-    int readyCount_ = 0;  ///< Their pitch quality is known.
-    int provided_ = -2;   ///< What was handed out ends here.
-    int brokenOff_ = -2;  ///< The same for an utterance that was too long.
+    int readyCount_ = 0;  ///< The number of frames whose pitch quality is known.
+    int provided_ = -2;   ///< The listener has got all audio before this frame.
+    int brokenOff_ = -2;  ///< Where the last utterance that was too long has ended.
     std::vector<std::int8_t> qualities_;
     std::size_t qualityIndex_ = 0;
 
@@ -197,14 +200,15 @@ private:
     std::size_t noiseIndex_ = 0;
     std::size_t noiseCount_ = 0;
 
-    // The decision. Times count the frames that were decided on.
+    // The present decision. Times are numbers of frames for which a decision was made.
     int decidedCount_ = 0;
     int start_ = -1;
     int end_ = -1;
     bool inSpeech_ = false;
-    bool endIsReady_ = false;  ///< To be reported.
+    bool endIsReady_ = false;  ///< Whether the end must be reported.
     bool tooLong_ = false;
-    bool hasEnded_ = false;  ///< A new start may still move the end.
+    /// Whether an utterance has ended, but a new one may still move that end.
+    bool hasEnded_ = false;
     bool provides_ = false;
     bool isCandidate_ = false;
     bool hasEvidence_ = false;
@@ -216,7 +220,7 @@ private:
     int decayRestartScore_ = 300;
     int decayOutScore_ = 150;
 
-    /// The volume of each channel over the last 100 frames.
+    /// The volume of a frequency channel over the last 100 frames.
     struct Channel {
         std::vector<int> volumes;
         std::vector<int> squares;

@@ -7,10 +7,10 @@ namespace ORV {
 
 namespace {
 
-/// Masked out: the frame has no pitch.
+/// Marks a frame without pitch.
 constexpr short kNoPitch = 32767;
 
-/// Settings can raise a level again and again.
+/// The result is limited, since it can be scaled again and again.
 int scaled(int level, int factor, int one) {
     return static_cast<int>(std::min<std::int64_t>(std::int64_t{level} * factor / one, 0x7FFFFFFF));
 }
@@ -27,7 +27,7 @@ void SegmenterG3::resetParam() {
     for (FourStateSegmenterG3& unit : units_) unit.speechEndMinTime = settings_.postTime;
 }
 
-/// Makes a long utterance easier to end.
+/// Makes it easier to end a long utterance.
 void SegmenterG3::increaseOutThreshold() {
     const float factor = 1 + static_cast<float>(settings_.decayFactor100) / 100;
     const auto raised = [factor](int score, int min) {
@@ -37,7 +37,7 @@ void SegmenterG3::increaseOutThreshold() {
     decayOutScore_ = raised(decayOutScore_, 0);
 }
 
-/// The mean of a value over the frames around one.
+/// The mean of a value over `width` frames around `center`.
 template <class F>
 int SegmenterG3::windowMean(int center, int width, F value) {
     width = std::max(width, 1);
@@ -49,8 +49,8 @@ int SegmenterG3::windowMean(int center, int width, F value) {
     return static_cast<int>(sum / (end - begin));
 }
 
-/// How much the power varies around a frame, in percent of the threshold; of the bands that count,
-/// the one that varies most.
+/// How much the power varies around a frame, in percent of the threshold. The frequency band that
+/// varies most counts, among those in `filterBankMask`.
 int SegmenterG3::powerVariation(int center) {
     const int width = std::max(settings_.smoothingTime4mv, 1);
     const int first = center - (width - 1) / 2;
@@ -74,7 +74,8 @@ int SegmenterG3::powerVariation(int center) {
     return highest;
 }
 
-/// How far any channel lies above its usual volume, in percent of its usual deviation.
+/// Returns how much the loudest channel exceeds its usual volume, in percent of its usual
+/// deviation.
 int SegmenterG3::spectralDeviation(const FeatureFrame& frame) {
     if (units_[kFbmv].threshold >= 32767 && settings_.keepRelativeDevThreshold100 >= 32767)
         return 0;
@@ -102,7 +103,7 @@ int SegmenterG3::spectralDeviation(const FeatureFrame& frame) {
     return highest;
 }
 
-/// Decides on the frame that lies the analysis delay behind the newest one.
+/// Makes a decision for the frame that is `analysisDelay` frames older than `newest`.
 void SegmenterG3::segment_(int newest) {
     const Settings& s = settings_;
     FeatureFrame& latest = frameAt(newest);
@@ -196,7 +197,7 @@ void SegmenterG3::endSpeech(bool provides, int end) {
     resetParam();
 }
 
-/// The loudest frame of the utterance counts less and less.
+/// Updates the loudest volume of the utterance, which falls with each frame.
 void SegmenterG3::followLoudness(const Measures& m) {
     referenceLevel_ = std::max(m.frame->powers[0],
                                scaled(referenceLevel_, settings_.maxVolumeDecayRate10000, 10000));
@@ -286,7 +287,8 @@ void SegmenterG3::openCandidate(const Measures& m) {
     maxQuality_ = m.frame->smoothedQuality;
 }
 
-/// Finds the border between an utterance that has ended and a new one that begins before its end.
+/// Finds the best border between an utterance that has ended and a new one that began before this
+/// end.
 void SegmenterG3::cutEnd() {
     const int now = decidedCount_;
     const auto place = [this](int i) { return static_cast<std::size_t>(i) % scores_.size(); };
@@ -326,7 +328,7 @@ void SegmenterG3::updateNoise(const int* averages, const FeatureFrame& frame) {
     }
 }
 
-/// The quietest of the latest averages is the noise.
+/// The noise level is the lowest of the latest averages.
 void SegmenterG3::updateNoiseLevel(const int* averages) {
     const std::size_t size = noisePools_[0].size();
     noiseCount_ = std::min(noiseCount_ + 1, size);

@@ -10,7 +10,7 @@ struct SegmenterG3::Properties {
     using G3 = SegmenterG3;
 
     static constexpr int kFrameMs = 10;
-    /// Longer times than this make no sense, but would cost memory.
+    /// Longer times are useless, and would take much memory.
     static constexpr int kMaxPoolFrames = 30000;
     static constexpr SettingRule kTime = within(kFrameMs);
     static constexpr SettingRule kShortTime = kTime.shortened();
@@ -19,7 +19,7 @@ struct SegmenterG3::Properties {
 
     using Apply = void (*)(G3& segmenter, int value);
 
-    /// A field of the settings, or an element of one.
+    /// Returns a field of the settings, or an element of the field.
     template <auto Field, int... I>
     static auto& in(auto& settings) {
         if constexpr (sizeof...(I) == 0) {
@@ -35,7 +35,7 @@ struct SegmenterG3::Properties {
         return {name, rule, apply,
                 [](const G3& s) { return std::to_string(in<Field...>(s.settings_)); }};
     }
-    /// Told in milliseconds, but kept in frames.
+    /// The setting has milliseconds, the field frames.
     template <auto... Field>
     static constexpr Setting<G3> time(
         const char* name, SettingRule rule,
@@ -189,7 +189,7 @@ constexpr Setting<SegmenterG3> SegmenterG3::Properties::kTable[] = {
     value<&Settings::wait4Decision>("wait4Decision", kInteger),
     value<&Settings::suddenDeathPatch>("suddenDeathPatch", kInteger),
     value<&Settings::noEndWait>("noEndWait", kInteger),
-    // Its text is read apart.
+    // `setProperties` handles this one itself, since its value is a text.
     {"dmfDictionaryList", {}, nullptr, [](const G3& s) { return s.dictionaryList_; }},
     tracker<&PitchTracker::offsetCorrection>("pitchTracker_offsetCorrection", kPositive),
     tracker<&PitchTracker::validCorrDiff>("pitchTracker_validCorrDiff", kNonZero),
@@ -216,7 +216,7 @@ constexpr Setting<SegmenterG3> SegmenterG3::Properties::kTable[] = {
     time<&Settings::decayTime>("decayTime", kInteger),
     time<&Settings::decayIntervalTime>("decayIntervalTime", kInteger),
     value<&Settings::decayFactor100>("decayFactor100", within(1, 100).integer().shortened()),
-    {"outputLog", kNonZero.integer(), [](G3&, int) {}, nullptr},  // Taken, but without effect.
+    {"outputLog", kNonZero.integer(), [](G3&, int) {}, nullptr},  // Accepted, but without effect.
 };
 
 int SegmenterG3::setProperties(const char* text) {
@@ -240,7 +240,7 @@ int SegmenterG3::setProperties(const char* text) {
             count += setDMFDictionaryList(std::string(item.value).c_str());
             continue;
         }
-        // Once the tracker works its look-ahead stays.
+        // The look-ahead can't change after the tracker has begun.
         const PitchTracker& tracker = producer_->getPitchTracker();
         if (item.name == "pitchTracker_lookAheadTime" && tracker.isInitialised()) continue;
         const Setting<SegmenterG3>* setting = findSetting(Properties::kTable, item.name);
@@ -250,7 +250,7 @@ int SegmenterG3::setProperties(const char* text) {
         if (item.name.starts_with("threshold")) isThresholdSet = true;
         if (item.name != "audioEndedEventOrder") ++count;
     }
-    // Overrides what the text said of single units.
+    // This replaces thresholds that the text has set for single units.
     if (isThresholdSet) updateThresholds();
     updateBands();
     prepareBuffer_();
@@ -260,7 +260,7 @@ int SegmenterG3::setProperties(const char* text) {
 const char* SegmenterG3::getProperties() {
     thread_local std::string text;
     const MutexLock lock(mutex_);
-    text.reserve(7168);  // So that the pointer mostly stays the same.
+    text.reserve(7168);  // Reserved, so that the pointer mostly stays the same.
     tellSettings(Properties::kTable, *this, text);
     for (const Unit u : {kPower, kPowerL, kPowerM, kPowerH, kSn, kMv, kAc, kFbmv, kQac}) {
         Properties::tellUnit(units_[u], Properties::kUnitNames[u], text);

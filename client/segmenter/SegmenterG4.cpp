@@ -21,7 +21,7 @@ namespace {
 constexpr int kBlock = VoiceDetector::kBlockFrames;
 constexpr int kAllowedGap = 1;
 constexpr int kMaxTimeSetting = 10000;
-constexpr std::size_t kPowerCount = 16;  ///< More than a block and what the features lag behind.
+constexpr std::size_t kPowerCount = 16;  ///< More than a block and the delay of the features.
 
 struct Front {
     int rate, shift, window, fftSize, maxFrequency, lowerLimit, upperLimit;
@@ -86,7 +86,7 @@ void SegmenterG4::prepareDetector() {
 void SegmenterG4::prepareBuffers() {
     unitBytes_ = shift_ * bytesPerSample(dataType_);
     const int pre = std::max(framesIn(preTime_), 1);
-    // An onset may hold as many forgiven frames as loud ones.
+    // The beginning of an utterance may have as many quiet frames as loud ones.
     const int length =
         std::max(2 * pre + kBlock + framesIn(preForcedTime_), std::max(framesIn(postTime_), 1)) +
         2 * kBlock + 1;
@@ -143,7 +143,7 @@ void SegmenterG4::setVolumeMode(int mode) {
     publishLevels();
 }
 
-/// What else the properties change.
+/// Applies properties and notes what else must change.
 struct SegmenterG4::Properties {
     SegmenterG4& s;
     bool changesTimes = false;
@@ -195,7 +195,8 @@ struct SegmenterG4::Properties {
     }
 
     bool setModelPath(const std::string& path) {
-        // After a file that couldn't be read, the one before is taken again.
+        // Nothing to do if this model is loaded. After a failure `model_` is null, so that the file
+        // is read again.
         if (s.model_ && strcasecmp(path.c_str(), s.modelPath_.c_str()) == 0) return false;
         if (!s.loadMixtureModel(path.c_str())) return false;
         s.modelPath_ = path;
@@ -330,7 +331,7 @@ void SegmenterG4::resume() {
 
 void SegmenterG4::suspend() {
     const MutexLock lock(mutex_);
-    // Before the listener hears of the end, since it may call this again.
+    // Set this before the listener is told of the end, since it may call `suspend` again.
     if (!active_.exchange(false)) return;
     if (std::exchange(inSpeech_, false)) end(frameCount_ - silence_, false);
     enterSilence();
@@ -346,7 +347,7 @@ void SegmenterG4::addData(const char* data, int byteCount) {
                 [this](const unsigned char* unit) { return analyse(unit); });
 }
 
-/// Takes a frame of input. Its features may come some frames later.
+/// Takes a frame of samples. The producer calls `featureCreated` for it, perhaps some frames later.
 bool SegmenterG4::analyse(const unsigned char* unit) {
     ring_.store(unitCount_, unit);
     decodeSamples(unit, shift_, dataType_, samples_.data());
@@ -370,7 +371,7 @@ void SegmenterG4::featureCreated() {
     const int voice = usesDetector() ? findVoice() : 0;
     if (frameCount_ % kBlock == 0) {
         decide(voice);
-        if (!active_) return;  // The listener may have suspended it.
+        if (!active_) return;  // The listener may have called `suspend`.
     }
     const float power = powers_[static_cast<std::size_t>(frameCount_ - 1) % kPowerCount];
     blockPower_ += double{power} / shift_;
@@ -475,12 +476,12 @@ void SegmenterG4::inSilence(bool isSpeech) {
     onset_ += kBlock;
     if (onset_ < preFrames) return;
     const int reach = preFrames + forgiven_;
-    enterSilence();  // All counts begin anew.
+    enterSilence();  // Resets all counts.
     inSpeech_ = true;
     start(frameCount_ - reach);
 }
 
-/// How much silence ends an utterance of this length: less and less.
+/// How many frames of silence end an utterance of this length. In long utterances fewer are enough.
 int SegmenterG4::hangoverAt(int speechFrames) const {
     const int postFrames = std::max(framesIn(postTime_), 1);
     const int decay = framesIn(decayTime_);
@@ -507,7 +508,7 @@ void SegmenterG4::inSpeech(bool isSpeech) {
             enterSilence();
             return;
         }
-        // The rest of the silence waits: it may turn out to be the end.
+        // Hold back further silence, since it may be the end.
         if (silence_ <= framesIn(postForcedTime_)) provide(frameCount_);
     } else {
         silence_ = 0;
@@ -548,7 +549,7 @@ void SegmenterG4::end(int frame, bool isTooLong) {
                                                                       : Companion::None);
 }
 
-/// Wraps after weeks of audio.
+/// The time of a frame in milliseconds. It starts again from 0 after weeks of audio.
 int SegmenterG4::timeOf(int frame) const {
     return static_cast<int>(std::int64_t{frame} * shift_ * 1000 / std::max<int>(samplesPerSec_, 1));
 }

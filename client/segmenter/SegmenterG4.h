@@ -15,8 +15,8 @@ namespace ORV {
 
 class Logger;
 
-/// Finds speech by models of its sound, of silence and of music, by its level above the noise, or
-/// by both. Decides every five frames of 10 ms.
+/// Finds speech with models of the sound of speech, silence and music, or by its level above the
+/// noise, or by both. It makes a decision every five frames of 10 ms.
 class SegmenterG4 : public SegmenterBase, private FeatureFrameProducerG4Listener {
 public:
     SegmenterG4(int samplesPerSec, int dataType, Logger* logger);
@@ -35,7 +35,8 @@ public:
     void suspend() override;
     void addData(const char* data, int byteCount) override;
 
-    /// Reads models from a file; "" for the built-in ones. Without models only levels count.
+    /// Reads models from a file. "" stands for the built-in ones. Without models, only levels
+    /// count.
     bool loadMixtureModel(const char* path);
 
 private:
@@ -47,7 +48,7 @@ private:
 
     bool usesModels() const { return mode_ != DetectorOnly; }
     bool usesDetector() const { return mode_ != ModelsOnly; }
-    /// Of a time, in frames.
+    /// Converts milliseconds to frames.
     int framesIn(int ms) const { return ms / frameMs_; }
     int timeOf(int frame) const;
 
@@ -75,9 +76,9 @@ private:
     Logger* const logger_;
     int internalSamplesPerSec_;
     std::unique_ptr<FeatureFrameProducerG4> producer_;
-    int shift_ = 160;  ///< Samples of a frame.
+    int shift_ = 160;  ///< How many samples a frame has.
     int frameMs_ = 10;
-    int unitBytes_ = 320;  ///< The input of a frame.
+    int unitBytes_ = 320;  ///< How many bytes of input a frame has.
 
     // Settings. Times are in milliseconds.
     int mode_ = ModelsOnly;
@@ -106,22 +107,22 @@ private:
     UnitRing ring_;
     UnitCutter cutter_;
     std::vector<short> samples_;
-    std::vector<float> powers_;  ///< Of the latest frames, by their position.
+    std::vector<float> powers_;  ///< The power of the latest frames, by position.
     std::vector<float> deltas_;
     std::vector<int> spectrum_;
 
-    // Positions count frames since `resume`.
+    // Positions are numbers of frames since `resume`.
     int unitCount_ = 0;
     int frameCount_ = 0;
     int provided_ = 0;
     int startFrame_ = -1;
     int lastEnd_ = -1;
     bool inSpeech_ = false;
-    int hangover_ = 0;  ///< How much silence ends the utterance.
+    int hangover_ = 0;  ///< How many frames of silence end the utterance.
     int onset_ = 0;
     int silence_ = 0;
-    int gap_ = 0;       ///< In an onset.
-    int forgiven_ = 0;  ///< All gaps of an onset.
+    int gap_ = 0;       ///< The length of the present gap in the beginning of an utterance.
+    int forgiven_ = 0;  ///< The length of all gaps in this beginning.
 
     float speechCost_ = 0;
     float silenceCost_ = 0;

@@ -27,7 +27,7 @@ SegmenterQEL::SegmenterQEL(int samplesPerSec, int dataType, const char* type,
                            const char* properties, ORV::LogWriter* log)
     : SegmenterBase(samplesPerSec, dataType), Thread(nullptr), log_(log), type_(type ? type : "") {
     setProperties_(properties, true);
-    Thread::start();  // Last: it needs the whole object.
+    Thread::start();  // Started last, since the thread uses the whole object.
     if (detector() && !isRunning()) giveUp("can't create thread]");
 }
 
@@ -44,7 +44,8 @@ void SegmenterQEL::log(const std::string& line) const {
     log_->flush();
 }
 
-/// Lets nothing escape: somebody waits for the thread that calls this.
+/// Logs the present exception. It never throws, since another thread waits for the one that calls
+/// this.
 void SegmenterQEL::reportFailure() const noexcept {
     try {
         try {
@@ -55,7 +56,7 @@ void SegmenterQEL::reportFailure() const noexcept {
             log(std::string("ERROR: segmenter failed [") + e.what() + "]\n");
         }
     } catch (...) {
-        // There is no memory to say it.
+        // There is no memory for the message.
     }
 }
 
@@ -129,7 +130,7 @@ int SegmenterQEL::setProperties_(const char* text, bool force) {
     return count;
 }
 
-/// Null for an unknown type.
+/// Returns null for an unknown type.
 QEL::Ref<QEL::IVoiceActivityDetector> SegmenterQEL::createDetector() const {
     const Settings& s = settings_;
     if (type_ == "Thresh") {
@@ -202,9 +203,9 @@ void SegmenterQEL::suspend() {
                               [this] { return !processing_ || !events_.empty(); });
             isDone = !processing_;
         }
-        // Once more when all is done: the last events may have come just before.
+        // Look once more when the detector is done, since it may have found something just before.
         checkEvents_();
-        if (input_ != input) return;  // The listener suspended it, and may have resumed it.
+        if (input_ != input) return;  // The listener has called `suspend`, and perhaps `resume`.
     }
     const std::lock_guard queueLock(queueMutex_);
     input_ = nullptr;
@@ -228,12 +229,12 @@ void SegmenterQEL::addData(const char* data, int byteCount) {
             input_->writeBlocking(converted_.data() + i, static_cast<unsigned>(n));
         }
     } catch (const QEL::Exception&) {
-        // The detector failed, which was logged, and closed its input.
+        // The detector has failed and closed its input. This was logged already.
     }
     checkEvents_();
 }
 
-/// Hands out what the detector has found so far.
+/// Tells the listener what the detector has found so far.
 void SegmenterQEL::checkEvents_() {
     for (;;) {
         provide();
@@ -250,7 +251,7 @@ void SegmenterQEL::checkEvents_() {
             reporter_.start(static_cast<int>(current_->getStartTime()));
             continue;
         }
-        // All of it is there by now.
+        // The segment has ended, so all of its samples are there.
         provide();
         if (!current_) continue;
         const int end = timeOfEnd();
@@ -270,16 +271,18 @@ void SegmenterQEL::provide() {
     }
 }
 
-/// Detectors know no limit, and the noise of a machine would fill the memory as one utterance.
+/// Ends an utterance that is too long, and begins a new one with the rest. Detectors have no limit,
+/// so the noise of a machine would fill the memory as a single utterance.
 void SegmenterQEL::split() {
     const Samples segment = current_;
     const int now = timeOfEnd();
     partStart_ = providedCount_;
     reporter_.end(now, ORV::UtteranceReporter::Companion::TooLong);
-    if (current_ == segment) reporter_.start(now);  // Else the listener has suspended it.
+    // If it is another one, the listener has called `suspend`.
+    if (current_ == segment) reporter_.start(now);
 }
 
-/// Of what was handed out.
+/// The time up to which the listener has got the segment.
 int SegmenterQEL::timeOfEnd() const {
     const float ms = static_cast<float>(providedCount_) / static_cast<float>(samplesPerSec_) * 1000;
     return QEL::saturate<int>(static_cast<float>(current_->getStartTime()) + ms);
@@ -303,7 +306,7 @@ void SegmenterQEL::run() {
         } catch (...) {
             reportFailure();
         }
-        // Nobody reads it any more; a writer must not wait.
+        // Nobody will read from the input any more, so a writer must not wait for room.
         input->close();
         const std::lock_guard lock(queueMutex_);
         processing_ = false;
@@ -325,7 +328,7 @@ void SegmenterQEL::process(QEL::IVoiceActivityDetector& detector, QEL::SampleStr
         segment->setBufferSize(kBufferSize);
         push(segment);
         short samples[kHandOverSize];
-        // Whatever happens, a segment that was announced ends.
+        // End the segment whatever happens, since its beginning was reported.
         try {
             for (unsigned int n; (n = found->read(samples, kHandOverSize)) > 0;) {
                 segment->writeResizing(samples, n);

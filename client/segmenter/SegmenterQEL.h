@@ -12,16 +12,16 @@
 #include "client/runtime/Thread.h"
 #include "client/segmenter/SegmenterBase.h"
 
-/// Lets one of the engine's detectors find the utterances. The detector pulls its samples on a
-/// thread of its own; the listener hears of what it found inside `addData` and `suspend`.
+/// Finds utterances with one of the engine's detectors. The detector reads samples on a thread of
+/// its own. The listener is told of the results inside `addData` and `suspend`.
 class SegmenterQEL : public ORV::SegmenterBase, public ORV::Thread {
 public:
-    /// The type is "Thresh" or "Gsm". With any other one all later uses only log an error.
+    /// `type` is "Thresh" or "Gsm". With any other type, all functions only log an error.
     SegmenterQEL(int samplesPerSec, int dataType, const char* type, const char* properties,
                  ORV::LogWriter* log);
     ~SegmenterQEL() override;
 
-    /// False for good once none could be made.
+    /// False if no detector could be made. Then there never will be one.
     bool hasDetector() const { return detector() != nullptr; }
 
     void setSamplesPerSec(int samplesPerSec) override { samplesPerSec_ = samplesPerSec; }
@@ -31,21 +31,21 @@ public:
     void setMaxOutputTime(int) override {}
     int getMaxOutputTime() override { return 0; }
     void setThreshold(int) override {}
-    /// Returns how many settings changed.
+    /// Returns how many settings have changed.
     int setProperties(const char* text) override;
     const char* getProperties() override;
     void resume() override;
-    /// Returns when the detector has seen all samples and all its segments were handed out.
+    /// Waits until the detector has read all samples and the listener has got all segments.
     void suspend() override;
     void addData(const char* data, int byteCount) override;
     int getVolume() const override;
     int getSNR(int) const override { return -2; }
 
 private:
-    using SegmenterBase::mutex_;  // Not the thread's.
+    using SegmenterBase::mutex_;  // `Thread` has a member with this name, too.
     using Samples = QEL::Ref<QEL::SampleStreamBuffer>;
 
-    /// A segment starts, or without samples the latest one ends.
+    /// The beginning of a segment, or, if `segment` is null, the end of the latest one.
     struct Event {
         Samples segment;
     };
@@ -53,7 +53,7 @@ private:
     struct Settings {
         float sensitivity = 0.5f;
         float threshold = 0.1f;
-        int attackT = 200;  ///< Milliseconds, as the next ones.
+        int attackT = 200;  ///< In milliseconds, like the next ones.
         int delayT = 100;
         int timeOut = 300;
         int chunkT = 100;
@@ -79,13 +79,17 @@ private:
     QEL::Ref<ORV::LogWriter> log_;
     std::string type_;
     Settings settings_;
-    std::vector<unsigned char> bytes_;  ///< What fills no whole sample waits for the next call.
+    /// Bytes of an incomplete sample, which wait for the next call.
+    std::vector<unsigned char> bytes_;
     std::vector<short> converted_;
-    Samples current_;  ///< The segment that is being handed out.
+    Samples current_;  ///< The segment that the listener is getting.
     long long providedCount_ = 0;
-    long long partStart_ = 0;  ///< Of the utterance, when the segment was too long for one.
+    /// Where the present utterance begins in the segment. Above 0 when the segment was too long for
+    /// one utterance.
+    long long partStart_ = 0;
 
-    mutable std::mutex queueMutex_;  ///< Guards what the threads share. Held for moments only.
+    /// Guards the data that both threads use. It is never held for long.
+    mutable std::mutex queueMutex_;
     std::condition_variable changed_;
     QEL::Ref<QEL::IVoiceActivityDetector> detector_;
     Samples input_;

@@ -4,13 +4,15 @@
 
 namespace ORV {
 
-/// One of the segmenters that a host may choose.
+/// A type of segmenter that a host can choose.
 struct SegmenterType {
     const char* name;
-    /// Makes one for 16-bit samples. Null for detectors of the engine, which want a `SegmenterQEL`.
+    /// Makes a segmenter for 16-bit samples. Null for the engine's detectors, which need a
+    /// `SegmenterQEL`.
     ISegmenter* (*create)(int samplesPerSec);
 
-    /// Null for unknown names. Only the names of the engine's detectors need the right case.
+    /// Returns null for unknown names. Upper and lower case only matter for the names of the
+    /// engine's detectors.
     static const SegmenterType* find(const char* name);
 };
 

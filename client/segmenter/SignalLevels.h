@@ -8,25 +8,25 @@
 
 namespace ORV {
 
-/// 4096 times the natural logarithm, from 0 to 32767. Volumes are taken of 1 + 8192 * energy.
+/// Returns 4096 * log(x), from 0 to 32767. For a volume, x is 1 + 8192 * energy.
 inline int volumeOf(double x) {
     return std::clamp(QEL::saturate<int>(std::log(x) * 4096), 0, 32767);
 }
 
-/// The magnitude of a sample, at most 32767.
+/// The magnitude of a sample, 32767 at most.
 inline int magnitudeOf(int sample) { return std::min(std::abs(sample), 32767); }
 
-/// Counts the samples close to the loudest one. When a louder one comes, older counts fade by the
-/// cube of the ratio.
+/// Counts the samples that are nearly as loud as the loudest one, since these may be clipped. When
+/// a louder one comes, the old count is lowered by the cube of the ratio of both.
 class ClipMeter {
 public:
-    /// To be called before samples are added: speech can't clip below the threshold.
+    /// Samples below the threshold never count as clipped. Call it before adding samples.
     void setThreshold(int threshold) {
         fixed_ = false;
         threshold_ = threshold;
         updateLevel();
     }
-    /// Counts from this level on instead.
+    /// Counts all samples from this level on, whatever the loudest one is.
     void setFixedLevel(int level) {
         fixed_ = true;
         level_ = noticed_ = level;
@@ -66,10 +66,10 @@ private:
     int threshold_ = 0;
     bool fixed_ = false;
     int level_ = 32000;
-    int noticed_ = 1;  ///< Lower samples change nothing.
+    int noticed_ = 1;  ///< Lower samples don't change anything.
 };
 
-/// A mean of energies in which the past counts for at most a number of values.
+/// A mean of energies. All older values together count as much as `maxCount` values at most.
 struct EnergyMean {
     double mean = 0;
     int count = 0;
@@ -80,7 +80,7 @@ struct EnergyMean {
     }
 };
 
-/// What a segmenter shows of itself while another thread feeds it.
+/// The levels of a segmenter that other threads can ask for while it gets audio.
 struct SegmenterLevels {
     int volume = 0;
     int threshold = 0;
@@ -95,8 +95,9 @@ struct SegmenterLevels {
     int getSNR(int kind) const;
 };
 
-/// Hands levels from one thread to the others, and to the listener: they are set before it hears of
-/// what they led to, and again once they have adapted. Its lock is never held during other calls.
+/// Passes the levels from the segmenter's thread to others and to the listener. They are set before
+/// the listener is told what they have led to, and again when they have adapted. The lock is never
+/// held while other functions are called.
 class PublishedLevels {
 public:
     void set(const SegmenterLevels& levels) {

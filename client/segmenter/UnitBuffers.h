@@ -5,7 +5,7 @@
 
 namespace ORV {
 
-/// The latest units of raw input, found by their position in the stream.
+/// Keeps the latest units of raw input. A unit is found by its position in the stream.
 class UnitRing {
 public:
     struct Piece {
@@ -14,7 +14,7 @@ public:
         int byteCount = 0;
     };
 
-    /// Empties the ring.
+    /// Removes all units.
     void resize(int unitBytes, int length) {
         unitBytes_ = unitBytes;
         length_ = length;
@@ -24,7 +24,8 @@ public:
     void clear() { first_ = end_ = 0; }
     int length() const { return length_; }
 
-    /// Returns the place of the stored unit. Positions go up by one.
+    /// Stores a unit and returns its place in memory. Each position must be one higher than the
+    /// last one.
     unsigned char* store(int position, const unsigned char* unit) {
         if (position != end_) first_ = position;
         end_ = position + 1;
@@ -32,8 +33,8 @@ public:
         return std::copy_n(unit, unitBytes_, at(position)) - unitBytes_;
     }
 
-    /// The first part of [from, to) that lies in one piece and is still there; empty when nothing
-    /// is left. Moves `from` behind it.
+    /// Returns the oldest part of [from, to) that is still there and in one piece, and sets `from`
+    /// to its end. The result is empty when nothing is left.
     Piece takePiece(int& from, int to) {
         from = std::max(from, first_);
         to = std::min(to, end_);
@@ -57,18 +58,18 @@ private:
     int end_ = 0;
 };
 
-/// Cuts a stream of bytes into units, whatever the pieces in which it comes.
+/// Cuts a stream of bytes into units of the same size. The pieces that come in may have any size.
 class UnitCutter {
 public:
-    /// Drops what waits.
+    /// Sets the size of units. Removes an incomplete unit.
     void resize(int unitBytes) {
         partial_.assign(static_cast<std::size_t>(unitBytes), 0);
         used_ = 0;
     }
     void clear() { used_ = 0; }
 
-    /// Calls `analyse` for each whole unit until it returns false; the rest of the data is dropped
-    /// then.
+    /// Calls `analyse` for each complete unit. If it returns false, the rest of the data is
+    /// dropped.
     template <class Analyse>
     void add(const unsigned char* data, int byteCount, Analyse analyse) {
         const int unit = static_cast<int>(partial_.size());
@@ -90,7 +91,7 @@ public:
         used_ = byteCount;
     }
 
-    /// Completes a waiting unit with this byte and analyses it.
+    /// If there is an incomplete unit, fills it up with this byte and analyses it.
     template <class Analyse>
     void finish(unsigned char padding, Analyse analyse) {
         if (used_ == 0) return;

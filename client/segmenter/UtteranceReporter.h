@@ -6,13 +6,14 @@
 
 namespace ORV {
 
-/// Tells a listener of utterances. Each one ends once, whoever finds its end first.
+/// Tells the listener of utterances. An utterance ends only once, even if several parts of the
+/// segmenter report its end.
 class UtteranceReporter {
 public:
     enum class Companion { None, TooLong, TooLoud };
 
     ISegmenterListener* listener = nullptr;
-    /// 0: `audioEnded` comes before the event that accompanies it, else after.
+    /// With 0, `audioEnded` comes before `audioTooLong` or `audioTooLoud`, else after it.
     int endedEventOrder = 0;
 
     bool isOpen() const { return open_; }
@@ -28,7 +29,8 @@ public:
     }
 
     void end(int timeMs, Companion companion) {
-        // Closed first: the listener may suspend the segmenter, which ends what is open.
+        // Closed before the calls, since the listener may call `suspend`, which ends an open
+        // utterance.
         if (!std::exchange(open_, false)) return;
         if (endedEventOrder != 0) tell(companion);
         if (listener) listener->audioEnded(timeMs);

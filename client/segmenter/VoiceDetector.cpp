@@ -7,7 +7,7 @@ namespace ORV {
 
 namespace {
 
-/// How long the noise is followed slowly after a loud block.
+/// For so many frames after a loud block, the noise level changes slowly.
 constexpr int kFramesAfterLoud = 30;
 constexpr int kManyFrames = 1 << 30;
 
@@ -35,7 +35,7 @@ void VoiceDetector::setAdaptationSensitivity(int sensitivity) {
 }
 
 void VoiceDetector::resetVoice() {
-    // Half a block, which rounds the mean.
+    // Begins with half a block, so that the mean is rounded.
     std::fill(sums_.begin(), sums_.end(), kBlockFrames / 2);
     std::fill(floors_.begin(), floors_.end(), 0);
     energy_ = 0;
@@ -48,7 +48,7 @@ int VoiceDetector::checkVoice(int* levels) {
         const int x = levels[i];
         const int floor = floors_[i];
         sums_[i] += x;
-        // Loud noise varies less.
+        // Loud noise varies less, so its margin is smaller.
         const int margin = floor > 48 ? 12 - (floor - 48) / 6 : 12;
         if (floor < 1 || x <= floor + margin) {
             levels[i] = 0;

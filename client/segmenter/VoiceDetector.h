@@ -5,25 +5,26 @@
 
 namespace ORV {
 
-/// Measures how far spectra rise above the noise, whose level it learns for each bin: slowly while
-/// it is loud, quickly while it is quiet.
+/// Measures how much a spectrum exceeds the noise. It learns the noise level of each frequency:
+/// slowly while it is loud, quickly while it is quiet.
 class VoiceDetector {
 public:
-    /// Decisions are taken for so many frames at a time.
+    /// There is a result every five frames.
     static constexpr int kBlockFrames = 5;
     static constexpr int kNoResult = INT_MIN;
 
     VoiceDetector(int samplesPerSec, int binCount);
 
     void resetVoice();
-    /// Takes a level from 0 to 127 for each bin, roughly decibels, and leaves what rises above the
-    /// noise. Returns the voice level from 0 to 32767 at the end of a block, otherwise `kNoResult`.
+    /// Takes a frame: for each frequency a level from 0 to 127, roughly in decibels. Replaces it by
+    /// how much it exceeds the noise. At the end of a block, returns the level of the voice, from 0
+    /// to 32767, else `kNoResult`.
     int checkVoice(int* levels);
 
-    /// Louder blocks don't count as noise.
+    /// Blocks with a higher level of voice don't count as noise.
     void setThreshold(int threshold) { threshold_ = threshold; }
     int getThreshold() const { return threshold_; }
-    /// From 0 to 99, where the noise is followed the fastest.
+    /// Sets how fast the noise level adapts, from 0 to 99 (fastest).
     void setAdaptationSensitivity(int sensitivity);
     int getAdaptationSensitivity() const { return sensitivity_; }
     int getSamplesPerSec() const { return samplesPerSec_; }
@@ -32,12 +33,12 @@ private:
     void adapt(int voice);
 
     const int samplesPerSec_;
-    // Only bins between these have noise.
+    // Noise is only learnt for frequencies between these.
     const int lowBin_;
     const int highBin_;
     int threshold_ = 5000;
     int sensitivity_ = 50;
-    int divisor_ = 50;  ///< The floor follows the level by this part.
+    int divisor_ = 50;  ///< The noise level changes by 1 / `divisor_` of the difference.
 
     long long energy_ = 0;
     int frameCount_ = 0;  ///< Negative for a while after loud blocks.
