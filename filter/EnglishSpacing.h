@@ -4,16 +4,19 @@
 
 namespace filter {
 
-/// Where blanks stand around the marks of an English text. Is asked about all neighbours in their
-/// order, since a '.' of its own is a decimal point between digits.
+/// Tells where blanks belong around the marks of an English text. Call `check` for all neighbouring
+/// texts in their order, since it has to know what stands before a single '.': between digits that
+/// is a decimal point.
 class EnglishSpacing {
 public:
     enum class Blank { No, Yes, ByRules };
 
-    /// Whether a blank belongs between two texts, or the rules for letters and digits tell.
+    /// Whether a blank belongs between the two texts. `ByRules` means that the rules for letters
+    /// and digits decide.
     Blank check(std::wstring_view left, std::wstring_view right);
 
-    /// The letter that the rules know for one beyond ASCII, and any other character as it is.
+    /// Returns 'a' for letters beyond ASCII, since the rules don't know these, and any other
+    /// character as it is.
     static wchar_t asRuleCharacter(wchar_t c);
 
 private:

@@ -4,11 +4,11 @@
 
 namespace filter {
 
-/// The index of a Japanese era by its full name, or -1.
+/// Returns the index of a Japanese era, which is given by its full name, or -1.
 int findEra(std::wstring_view name);
 
-/// The name of an era the way that a figure of a format asks for: 1 a half-width letter, 3 a
-/// full-width letter, 6 one kanji, any other the full name.
+/// Returns the name of an era. `figure` chooses the form: 1 for a half-width letter, 3 for a
+/// full-width letter, 6 for one kanji, any other for the full name.
 std::wstring_view getEraName(int era, int figure);
 
 }  // namespace filter

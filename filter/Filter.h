@@ -17,9 +17,9 @@ extern "C" {
 typedef struct IResultFilter IResultFilter;
 #endif
 
-/// Returns a filter for disposeFilter, or null without memory. The mode "pre" keeps the form of the
-/// text, with its delimiters, alternatives and fillers; "post" leaves numbers alone; any other
-/// mode, and null, gives plain text.
+/// Makes a filter; free it with `disposeFilter`. Returns null when there is no memory. With the
+/// mode "pre", the text keeps its form, with delimiters, alternatives and fillers. With "post",
+/// numbers aren't changed. With any other mode, or null, the result is plain text.
 IResultFilter* createFilter(const wchar_t* mode);
 int disposeFilter(IResultFilter* filter);
 
@@ -29,14 +29,16 @@ int disposeFilter(IResultFilter* filter);
 /// fit.
 int translate(IResultFilter* filter, const wchar_t* text, wchar_t* out, int len);
 
-/// Returns 1, or 0 when the name is unknown or the value refused. A null value is an empty one.
+/// Returns 1, or 0 when the name is unknown or the value isn't allowed. Null counts as an empty
+/// value.
 int setProperty(IResultFilter* filter, const wchar_t* name, const wchar_t* value);
-/// Returns 1, or 0 when the value was cut to fit the buffer or there was nothing to copy it to.
+/// Returns 1, or 0 when the buffer is missing or too small for the whole value.
 int getProperty(IResultFilter* filter, const wchar_t* name, wchar_t* buf, int len);
 
 int getNumOfProperty(void);
-/// The name of a property, counted from 1. Returns 1, or -1 without a buffer, -2 for an index that
-/// doesn't exist, -3 when the buffer has room for fewer than 64 characters.
+/// Writes the name of a property, counted from 1, into the buffer. Returns 1, or -1 without a
+/// buffer, -2 when there is no such property, -3 when the buffer has room for fewer than 64
+/// characters.
 int getPropertyName(int index, wchar_t* buf, int len);
 
 #ifdef __cplusplus

@@ -14,14 +14,14 @@ namespace {
 
 using P = FilterProperties;
 
-/// One property. The type of its field tells how its text is read and written.
+/// A property. The type of its field decides how its text is read and written.
 struct Property {
     const wchar_t* name;
     std::variant<wchar_t P::*, bool P::*, int P::*, String P::*, List<String> P::*,
                  PatternList P::*>
         field;
     const wchar_t* defaultValue;
-    int min = std::numeric_limits<int>::min();  // Of an integer.
+    int min = std::numeric_limits<int>::min();  // The lowest value of an integer.
     int max = std::numeric_limits<int>::max();
 };
 
@@ -81,7 +81,7 @@ const Property* findProperty(std::wstring_view name) {
     return nullptr;
 }
 
-/// Items are kept once in lists that a space separates, and as often as they come in others.
+/// Cuts a text into a list. If the separator is a blank, repeated items are left out.
 List<String> readList(std::wstring_view text, wchar_t separator) {
     List<String> list;
     std::unordered_set<std::wstring_view> known;

@@ -5,27 +5,30 @@
 
 namespace filter {
 
-/// Token patterns and, at the same index, the formats that each is written in.
+/// Patterns of tokens. `formats` has, at the same index, the formats in which a pattern can be
+/// written.
 struct PatternList {
     List<List<String>> patterns;
     List<List<String>> formats;
 };
 
-/// What a host can set, each as a text under the name of its field with a capital first letter.
+/// The properties that a host can set. Each has the name of its field, with a capital first letter,
+/// and its value is given as a text.
 struct FilterProperties {
     FilterProperties();
 
     static int getCount();
-    /// Counted from 1; empty for any other index.
+    /// The name of a property, counted from 1. Empty when there is no such property.
     static const wchar_t* getName(int index);
-    /// Returns whether the name is known and the value accepted. If not, nothing is changed.
+    /// Sets a property. Returns false, and changes nothing, when the name is unknown or the value
+    /// isn't allowed.
     bool set(std::wstring_view name, std::wstring_view value);
-    /// Empty for an unknown name.
+    /// Returns an empty text for an unknown name.
     String get(std::wstring_view name) const;
 
-    wchar_t delimiter;   // Between tokens.
-    wchar_t delimiter2;  // Between alternatives.
-    wchar_t delimiter3;  // Between fields.
+    wchar_t delimiter;   // Stands between tokens.
+    wchar_t delimiter2;  // Stands between the alternatives of a token.
+    wchar_t delimiter3;  // Stands between the fields of an alternative.
     int maxDigitLength;
     int defaultCommaType;
     bool delimiterInsertionEnabled;
@@ -33,7 +36,7 @@ struct FilterProperties {
     bool numberTranslationEnabled;
     bool fillerDeletionEnabled;
     bool zenkakuFillerDeletionEnabled;
-    int urlEncodingEnabled;  // Bits, see UrlEncoding.
+    int urlEncodingEnabled;  // A sum of bits, see `kEncodeWrittenForms` in ResultFilter.cpp.
     bool spaceTranslationEnabled;
     bool spaceInsertionEnabled;
     List<String> spaceInsertionRules;

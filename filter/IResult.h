@@ -1,10 +1,10 @@
 #pragma once
 
-/// A recognition result as the filter reads and rewrites it: a row of tokens, each with
-/// alternatives, the preferred one first. Both are counted from 0. Texts are UTF-32 and end in 0;
-/// one that is returned stays valid until the next change of the result.
+/// A recognition result that the filter reads and changes. It is a row of tokens. Each token has
+/// alternatives, the best one first. Tokens and alternatives are counted from 0. Texts are UTF-32
+/// and end in 0. A text that is returned is valid until the result changes.
 ///
-/// The order of the operations is the binary interface.
+/// Hosts call the operations by their order, so it must not change.
 class IResult {
 public:
     virtual ~IResult() = default;
@@ -16,18 +16,21 @@ public:
     virtual int insertToken(int token) = 0;  ///< The new token has no alternatives.
     virtual int deleteToken(int token) = 0;
     virtual int clearTokens() = 0;
-    /// Makes one token with one alternative of the first alternatives of a range.
+    /// Joins the tokens `first` to `last` into one token with one alternative, which is made of
+    /// their first alternatives.
     virtual int combineTokens(int first, int last) = 0;
 
-    /// In a token that has alternatives, what is not given (a null text, a confidence of -1.0, a
-    /// time of -1) comes from its first one, and so do the data items.
+    /// Inserts an alternative. If the token has alternatives already, the new one gets all missing
+    /// values (a null text, a confidence of -1.0, a time of -1) and the data items from the first
+    /// of them.
     virtual int insertAlternative(int token, int alternative, const wchar_t* writtenForm,
                                   float confidence, int startTime, int endTime,
                                   const wchar_t* spokenForm, const wchar_t* attribute) = 0;
     virtual int deleteAlternative(int token, int alternative) = 0;
     virtual int clearAlternatives(int token) = 0;
 
-    /// Of a place that doesn't exist, texts are null, a confidence is -2.0 and a time -2.
+    /// For a token or alternative that doesn't exist, these return null as text, -2.0 as confidence
+    /// and -2 as time.
     virtual const wchar_t* getWrittenForm(int token, int alternative) = 0;
     virtual int setWrittenForm(int token, int alternative, const wchar_t* text) = 0;
     virtual float getConfidence(int token, int alternative) = 0;
@@ -38,7 +41,7 @@ public:
     virtual int setEndTime(int token, int alternative, int time) = 0;
     virtual const wchar_t* getSpokenForm(int token, int alternative) = 0;
     virtual int setSpokenForm(int token, int alternative, const wchar_t* text) = 0;
-    /// Null also for an item after the last one that was set. There are 16 at most.
+    /// Returns null for items behind the last one that was set. There are 16 items at most.
     virtual const wchar_t* getData(int token, int alternative, int item) = 0;
     virtual int setData(int token, int alternative, int item, const wchar_t* text) = 0;
     virtual const wchar_t* getAttribute(int token, int alternative) = 0;

@@ -2,10 +2,10 @@
 
 class IResult;
 
-/// Turns a recognition result into the text that a person wants to read. Texts are UTF-32 and end
-/// in 0, lengths count characters. One thread at a time may use a filter.
+/// Turns a recognition result into a text for people to read. Texts are UTF-32 and end in 0;
+/// lengths are numbers of characters. Only one thread at a time may use a filter.
 ///
-/// The order of the operations is the binary interface.
+/// Hosts call the operations by their order, so it must not change.
 class IResultFilter {
 public:
     virtual ~IResultFilter() = default;
@@ -23,8 +23,8 @@ public:
 
     virtual int getPropertyCount() = 0;
     virtual const wchar_t* getPropertyName(int index) = 0;  ///< Counted from 1.
-    /// Empty for an unknown name. Valid until the next call.
+    /// Returns an empty text for an unknown name. The text is valid until the next call.
     virtual const wchar_t* getProperty(const wchar_t* name) = 0;
-    /// Returns 1, or 0 when the name is unknown or the value refused; nothing is changed then.
+    /// Returns 1, or 0 when the name is unknown or the value isn't allowed. Then nothing changes.
     virtual int setProperty(const wchar_t* name, const wchar_t* value) = 0;
 };

@@ -8,9 +8,9 @@
 
 namespace filter {
 
-/// A list that is edited while it is walked. The elements behind the place of the last change stand
-/// in reverse order in a second vector, so a walk that inserts and removes moves each element once,
-/// however long the list.
+/// A list for walks that insert and remove elements on their way. The elements behind the last
+/// change are in a second vector, in reverse order. So such a walk moves each element only once,
+/// however long the list is.
 template <class T>
 class List {
 public:

@@ -11,7 +11,7 @@ namespace {
 constexpr std::wstring_view S_KANJI_COMMA = L"，";
 constexpr int kMaxGroupFigures = 6;
 
-/// Inserts the separator between every three figures from the right.
+/// Writes the digits with a separator between each three of them, counted from the right.
 void insertCommas(const String& digits, std::wstring_view separator, String& out) {
     if (digits.length() < 4) return;
     String separated;
@@ -30,7 +30,7 @@ int NumeralForms::getFourFigureNumberFromKanjiNumeralWithFullKetaKanji(const wch
                                                                        int bareMultiplier) const {
     const bool isChinese = properties_.language == L"zh";
     long long total = 0;
-    int pending = 0;  // Figures that wait for their keta kanji.
+    int pending = 0;  // Figures that come before their keta kanji.
     int figures = 0;
     int multiplier = bareMultiplier;
     for (int i = begin; i < end; ++i) {
@@ -43,7 +43,7 @@ int NumeralForms::getFourFigureNumberFromKanjiNumeralWithFullKetaKanji(const wch
         }
         const int value = getKanjiDigit(s[i]);
         if (value < 0) break;
-        // No well-formed group has more; what follows would only overflow.
+        // No valid group has more figures, and more would overflow.
         if (figures < kMaxGroupFigures) pending = pending * 10 + value;
         if (pending > 0) ++figures;
         if (value == 0) multiplier = 1;
@@ -124,13 +124,13 @@ void NumeralForms::makeHankakuArabicNumeralWithKetaKanji(const String& digits, S
     const std::wstring_view separator = getSeparator(L",");
     keta = digits;
     ketaComma = digits;
-    int end = length;  // Of the part that isn't grouped yet.
+    int end = length;  // The end of the part that has no separators yet.
     constexpr std::wstring_view ketaKanji = L"万億兆";
     for (int group = 1; group <= 3 && length - 4 * group >= 1; ++group) {
         if (group < properties_.maxDigitLength / 4) continue;
         const int pos = length - 4 * group;
 
-        // Zeros in front of a group's first figure go, and so do lower groups that are all zero.
+        // Remove zeros at the beginning of a group, or the whole group if it is zero.
         int zeros = 0;
         while (pos + zeros < keta.length() &&
                (keta[pos + zeros] < L'1' || keta[pos + zeros] > L'9'))

@@ -12,7 +12,8 @@ constexpr int kMaxDataItems = 16;
 
 bool isDataItem(int item) { return item >= 0 && item < kMaxDataItems; }
 
-/// Reads an alternative. What it doesn't give itself comes from the token's first one, if any.
+/// Reads an alternative. Missing fields are taken from the token's first alternative, if there is
+/// one.
 ResultEntry parseFields(std::wstring_view text, wchar_t delimiter, bool keepAttribute,
                         const ResultEntry* first, Room& room) {
     StringTokenizer fields(text, delimiter);
@@ -170,7 +171,7 @@ int Result::combineTokens(int first, int last) {
     combined.setText(ResultEntry::kAttribute, {});
     if (const ResultEntry* end = find(last, 0)) {
         combined.endTime = end->endTime;
-        // The second item belongs to the end of the words, the others to their start.
+        // The second item belongs to the end of the joined words, all others to their beginning.
         constexpr int kSecondItem = ResultEntry::kData + 1;
         const wchar_t* item = end->getText(kSecondItem);
         if (item && combined.getText(kSecondItem)) combined.setText(kSecondItem, item);
@@ -188,7 +189,7 @@ int Result::insertAlternative(int token, int alternative, const wchar_t* written
                               const wchar_t* spokenForm, const wchar_t* attribute) {
     if (!hasToken(token) || alternative < 0 || alternative > tokens_[token].count()) return 0;
 
-    // Complete before the table changes: the texts may be the table's own.
+    // The entry is completed before the table changes, since the given texts may lie in the table.
     ResultEntry entry;
     if (const ResultEntry* first = find(token, 0)) {
         entry = {{}, first->confidence, first->startTime, first->endTime, first->texts};

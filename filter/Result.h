@@ -9,16 +9,16 @@
 
 namespace filter {
 
-/// One alternative of a token. -1 stands for what was not given.
+/// An alternative of a token. -1 stands for a missing value.
 struct ResultEntry {
-    /// The texts beside the written form. The attribute begins with a backslash. Data items are
-    /// kept whole: a number of 64 bits that lacks its end would be another one.
+    /// The texts besides the written form. The attribute begins with a backslash. Data items are
+    /// never shortened, since a 64-bit number without its end would be a different one.
     enum Text { kSpokenForm, kAttribute, kData };
 
-    /// Data items count from kData on. Null behind the last one.
+    /// The texts from `kData` on are data items. Returns null behind the last one.
     const wchar_t* getText(int index) const;
     void setText(int index, std::wstring_view text);
-    /// Whether all but the written form is the same.
+    /// Whether all values except the written form are the same.
     bool hasSameFields(const ResultEntry& other) const {
         return confidence == other.confidence && startTime == other.startTime &&
                endTime == other.endTime && texts == other.texts;
@@ -26,17 +26,18 @@ struct ResultEntry {
 
     String writtenForm;
     float confidence = -1.0F;
-    int startTime = -1;  // The unit is the caller's.
+    int startTime = -1;  // In the unit that the caller uses.
     int endTime = -1;
-    // All texts, each with a 0 behind it, or null for none. Shared with alternatives that inherit.
+    // All texts, each with a 0 at its end, or null when there are none. Alternatives that inherit
+    // them share them.
     std::shared_ptr<const String> texts;
 };
 
-/// The filter's own result, read from delimited text. Hidden, so that a host's class of the same
-/// name can't take the place of its operations.
+/// The filter's own result, which it reads from a text with delimiters. The class is hidden, so
+/// that a host's class of the same name can't replace its functions.
 class __attribute__((visibility("hidden"))) Result final : public IResult {
 public:
-    /// Cuts the text into tokens, these into alternatives and these into fields: written form,
+    /// Cuts the text into tokens, these into alternatives, and these into fields: written form,
     /// confidence, start time, end time, spoken form, data items.
     Result(std::wstring_view text, wchar_t tokenDelimiter, wchar_t alternativeDelimiter,
            wchar_t fieldDelimiter, bool keepAttribute, Room& room);

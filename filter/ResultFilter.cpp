@@ -14,10 +14,10 @@ namespace {
 
 constexpr std::wstring_view kDeletedWord = L"<->";
 
-// Of a caller's result, whose length isn't known.
+// Assumed for a result of the caller, whose length isn't known.
 constexpr std::size_t kCharactersPerToken = 16;
 
-// Bits of the property UrlEncodingEnabled.
+// The bits of the property UrlEncodingEnabled
 constexpr int kEncodeWrittenForms = 1;
 constexpr int kEncodeDelimiters = 2;
 
@@ -164,7 +164,7 @@ bool ResultFilter::checkSpaceInsertion(std::wstring_view left, std::wstring_view
     const bool isEnglish = properties_.language == L"en";
     const Blank blank = isEnglish ? english.check(left, right) : Blank::ByRules;
 
-    // 0, the end of any text, is in no class.
+    // 0 stands for the end of a text. It belongs to no class of characters.
     const wchar_t last = left.empty() ? 0 : left.back();
     const wchar_t first = right.empty() ? 0 : right.front();
     const auto isSpace = [](wchar_t c) { return c == L' ' || c == L'_'; };
@@ -191,7 +191,7 @@ void ResultFilter::translate_SpaceInsertion(IResult* result) {
                !isDropped(viewOf(result->getWrittenForm(token, 0)));
     };
     EnglishSpacing english;
-    int left = isShown(0) ? 0 : -1;  // The last token shown.
+    int left = isShown(0) ? 0 : -1;  // The last token that is shown.
     for (int i = 1; result->getWrittenForm(i, 0); ++i) {
         if (!isShown(i)) continue;
         if (left >= 0 && checkSpaceInsertion(viewOf(result->getWrittenForm(left, 0)),
@@ -212,7 +212,7 @@ void ResultFilter::translate_UrlEncoding(IResult* result, bool stopAtEmpty) {
                 if (a == 0) return;
                 break;
             }
-            // An encoded filler would no longer be known as one, and be shown by write.
+            // Don't encode fillers: `write` wouldn't recognise them then, and would show them.
             if (!stopAtEmpty && isDropped(text)) continue;
             if (text.indexOf(L'%') < 0 && text.indexOf(L'_') < 0) continue;
             text.replace(L"%", L"%25");
@@ -254,7 +254,7 @@ void ResultFilter::write(const Result& result) {
 
         bool hasDeletedWord = false;
         const ResultEntry* previous = nullptr;
-        int fields = 0;  // Where those of the previous alternative begin.
+        int fields = 0;  // Where the fields of the previous alternative begin.
         for (int a = 0; a < alternatives.count(); ++a) {
             std::wstring_view writtenForm = alternatives[a].writtenForm;
             if (!keepFillers && isDropped(writtenForm)) {
@@ -265,7 +265,8 @@ void ResultFilter::write(const Result& result) {
             if (a > 0) output_ += properties_.delimiter2;
             appendEscaped(writtenForm);
             const int begin = output_.length();
-            // Most alternatives of a number differ in their written form alone.
+            // Copy the fields if they are the same, since the alternatives of a number mostly have
+            // different written forms only.
             if (previous && previous->hasSameFields(alternatives[a])) {
                 output_ += output_.substring(fields, fieldsEnd);
             } else {
@@ -280,7 +281,7 @@ void ResultFilter::write(const Result& result) {
 }
 
 void ResultFilter::writeFields(const ResultEntry& entry) {
-    // The spoken form, the attribute and the data items.
+    // These are the spoken form, the attribute and the data items.
     StringTokenizer texts(entry.texts ? entry.texts->substring(0, entry.texts->length() - 1)
                                       : std::wstring_view(L"\0", 1),
                           L'\0');
@@ -288,7 +289,7 @@ void ResultFilter::writeFields(const ResultEntry& entry) {
     const std::wstring_view attribute = texts.nextToken();
     if (properties_.keepAttribute) output_ += attribute;
 
-    // Delimiters are written up to the last field that holds something.
+    // Leave out delimiters behind the last field that isn't empty.
     int end = output_.length();
     const auto addField = [&](std::wstring_view text) {
         output_ += properties_.delimiter3;

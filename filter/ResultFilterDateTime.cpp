@@ -14,7 +14,7 @@ constexpr std::wstring_view S_KANJI_NICHI = L"日";
 constexpr std::wstring_view S_KANJI_JI = L"時";
 constexpr std::wstring_view S_KANJI_FUN = L"分";
 
-/// Whether a plain numeral and the given word stand at a token and the next one.
+/// Whether this token is a plain numeral and the next one the given word.
 bool isNumeralWithWord(IResult* result, const List<int>& kinds, int token, std::wstring_view word) {
     return token >= 0 && token + 1 < kinds.count() && kinds[token] == NumeralKind::kNumeral &&
            isText(result->getWrittenForm(token + 1, 0), word);
@@ -53,7 +53,7 @@ void ResultFilter::appendNumeral(std::wstring_view recognized, int kind, int fig
 String ResultFilter::makeDateTimeForm(std::wstring_view format, std::wstring_view letters,
                                       const String* values, const int* era) {
     String out;
-    // What follows a missing part is left out up to the next part.
+    // If a value is missing, the text behind it is left out up to the next value.
     bool isWriting = true;
     for (std::size_t i = 0; i < format.size(); ++i) {
         const int figure = i + 1 < format.size() ? format[i + 1] - L'0' : 0;

@@ -7,7 +7,8 @@ namespace filter {
 
 namespace {
 
-constexpr std::wstring_view kGap = L"___";  // Between sentences. Three spaces in the end.
+// Stands between sentences, and becomes three blanks in the end.
+constexpr std::wstring_view kGap = L"___";
 constexpr std::wstring_view kLineBreak = L"__";
 constexpr std::wstring_view kFullStop = L".___";
 
@@ -63,9 +64,9 @@ const wchar_t* findReplacement(const Replacement (&table)[N], std::wstring_view 
     return nullptr;
 }
 
-/// The written English for one token of the recognizer.
+/// Returns the written English form of one token.
 String translateWord(std::wstring_view text) {
-    // A tag before the word: @@tag@word.
+    // The word has a tag before it: @@tag@word.
     if (text.starts_with(L"@@")) {
         const std::size_t end = text.find(L'@', 3);
         if (end != std::wstring_view::npos) text.remove_prefix(end + 1);
@@ -91,8 +92,8 @@ bool isQuestionWord(std::wstring_view text) {
     return false;
 }
 
-/// Capitalises the first words of a sentence. Returns whether it asks a question. Only the first
-/// alternative tells: the others are words that probably nobody said, as "is" beside "it".
+/// Capitalises the first words of a sentence. Returns whether they ask a question. Only the first
+/// alternative decides this, since the others were probably not said, as "is" beside "it".
 bool startSentence(IResult* result, int token) {
     for (int a = 0; const wchar_t* form = result->getWrittenForm(token, a); ++a) {
         if (*form >= L'a' && *form <= L'z') {
@@ -110,7 +111,7 @@ void insertWord(IResult* result, int token, const wchar_t* text) {
     result->insertAlternative(token, 0, text, -1.0F, -1, -1, L"", L"");
 }
 
-/// A token with further alternatives stays for them.
+/// Removes the word. If the token has further alternatives, it stays for these.
 void removeWord(IResult* result, int token) {
     if (result->getAlternativesCount(token) == 1) {
         result->deleteToken(token);
@@ -124,7 +125,7 @@ bool isEmpty(IResult* result, int token) {
     return form && !*form;
 }
 
-/// Makes empty tokens in a row one break. A token with further alternatives stays for them.
+/// Joins neighbouring empty tokens into a single break. Tokens with further alternatives stay.
 void joinBreaks(IResult* result, int token) {
     while (isEmpty(result, token) && isEmpty(result, token + 1)) {
         if (result->getAlternativesCount(token + 1) == 1) {
@@ -137,22 +138,22 @@ void joinBreaks(IResult* result, int token) {
     }
 }
 
-/// Whether a token exists whose place a mark or a gap can take.
+/// Whether the token exists and can be replaced by a mark or a gap.
 bool isBlank(const wchar_t* form) { return form && (!*form || form == kGap); }
 
-/// Makes sure that a gap shows before a token, or in its place if that is blank.
+/// Puts a gap before a token, or in its place if the token is blank.
 void insertGap(IResult* result, int token, bool hasDelimiters) {
     if (!isBlank(result->getWrittenForm(token, 0))) {
         insertWord(result, token, kGap.data());
     } else if (!hasDelimiters) {
-        // Between delimiters an empty token tells of the break. Plain text has nothing else to
-        // show.
+        // In plain text an empty token can't be seen, so it must become a gap. With delimiters, it
+        // shows the break itself.
         result->setWrittenForm(token, 0, kGap.data());
     }
 }
 
-/// Puts a mark behind a sentence whose last word lacks one. Tokens that are dropped and line breaks
-/// may stand between that and the last token. Returns where the sentence ends then.
+/// Puts a mark behind a sentence, unless its last word has one. Between this word and `token`,
+/// there may be tokens that are left out, and line breaks. Returns the new end of the sentence.
 int endSentence(IResult* result, int lastWord, int token, bool isQuestion) {
     const std::wstring_view text = viewOf(result->getWrittenForm(lastWord, 0));
     const wchar_t end = text.empty() ? L'\0' : text.back();
@@ -188,23 +189,23 @@ void ResultFilter::translate_EnglishTranslation_1(IResult* result) {
 }
 
 void ResultFilter::translate_EnglishTranslation_2(IResult* result) {
-    // Line breaks belong to no sentence.
+    // Line breaks don't belong to sentences.
     const auto isNoWord = [&](int token) {
         const std::wstring_view form = viewOf(result->getWrittenForm(token, 0));
         return form == kLineBreak || isDropped(form);
     };
-    // The last token up to this one that is a word, a mark or a gap, or -1.
+    // Returns the last token up to this one that is a word, a mark or a gap, or -1.
     const auto lastSeen = [&](int token) {
         while (token >= 0 && isNoWord(token)) --token;
         return token;
     };
-    // The first text from this token on that will be seen, or null.
+    // Returns the first text from this token on that will be seen, or null.
     const auto nextSeen = [&](int token) {
         const wchar_t* form = result->getWrittenForm(token, 0);
         while (form && (!*form || isNoWord(token))) form = result->getWrittenForm(++token, 0);
         return form;
     };
-    int capitals = 1;  // Tokens that start with a capital, from this one on.
+    int capitals = 1;  // How many tokens from this one on begin with a capital letter.
     bool isQuestion = false;
     for (int t = 0; t < result->getTokensCount(); ++t) {
         // A sentence begins with the first word that will be seen.
@@ -216,7 +217,7 @@ void ResultFilter::translate_EnglishTranslation_2(IResult* result) {
         if (text.endsWith(L".")) {
             int next = t + 1;
             while (isDropped(viewOf(result->getWrittenForm(next, 0)))) ++next;
-            // Who says "a.m., full stop" sees one dot.
+            // "a.m., full stop" must give a single dot.
             if (isText(result->getWrittenForm(next, 0), kFullStop)) {
                 removeWord(result, next);
                 text += kGap;
@@ -230,12 +231,12 @@ void ResultFilter::translate_EnglishTranslation_2(IResult* result) {
                 result->setWrittenForm(t, 0, text.getText());
                 end = t;
             }
-            // No sentence ends where at most dropped tokens stood since the last break, as after
-            // "new paragraph" said twice.
+            // There is no sentence to end if no visible word came since the last break, as when
+            // "new paragraph" was said twice.
             const int seen = lastSeen(end);
             if (seen >= 0 && !isBlank(result->getWrittenForm(seen, 0))) {
                 end = endSentence(result, seen, end, isQuestion);
-                // A gap needs words on both sides, and one is enough.
+                // A gap is only needed if words follow, and if there isn't one already.
                 const wchar_t* next = nextSeen(end + 1);
                 if (next && next != kGap)
                     insertGap(result, end + 1, properties_.delimiterInsertionEnabled);

@@ -8,15 +8,17 @@ namespace filter {
 
 namespace {
 
-constexpr int kNone = 9;  // More than any kind, digit class or scale.
+constexpr int kNone = 9;  // Higher than any kind, digit class and scale.
 
-// What a token is. Values are the digits to show.
+// What a token is. For numbers, the list of values has the digits to show.
 enum Code { kWord = 0, kPoint = 3, kDecimals = 4, kNumber = 10 };
 
 struct NumberWord {
     std::wstring_view name;
-    int kind;        // 1 below twenty, 2 tens, 3 hundred, 0 scale words.
-    int digitClass;  // Figures, or 0 for scale words.
+    // 1 for numbers below twenty, 2 for tens, 3 for "hundred", 0 for scale words such as
+    // "thousand".
+    int kind;
+    int digitClass;  // The number of figures; 0 for scale words.
     int scale;
     long long value;
 };
@@ -45,7 +47,7 @@ constexpr NumberWord kNumberWords[] = {
     {L"twenty", 2, 2, 0, 20},
     {L"thirty", 2, 2, 0, 30},
     {L"forty", 2, 2, 0, 40},
-    {L"fourty", 2, 2, 0, 40},  // As some vocabularies spell it.
+    {L"fourty", 2, 2, 0, 40},  // Some vocabularies spell it this way.
     {L"fifty", 2, 2, 0, 50},
     {L"sixty", 2, 2, 0, 60},
     {L"seventy", 2, 2, 0, 70},
@@ -57,8 +59,8 @@ constexpr NumberWord kNumberWords[] = {
     {L"billion", 0, 0, 3, 1000000000},
 };
 
-/// The longest number word that the text begins with, or null. The text is shortened by it and by
-/// the "_" or "-" that joins it to the next.
+/// Finds the longest number word at the beginning of the text, or returns null. Removes it from the
+/// text, with the "_" or "-" behind it.
 const NumberWord* analysisEnglishNumeralString(std::wstring_view& text) {
     const NumberWord* longest = nullptr;
     for (const NumberWord& word : kNumberWords)
@@ -75,25 +77,25 @@ bool isDigitWord(const wchar_t* text) {
                        [&](const NumberWord& word) { return isText(text, word.name); });
 }
 
-/// A number while its words are read. Small enough to be copied before a token that may turn out to
-/// be none of it.
+/// A number whose words are being read. It is small, so that it can be copied before each token,
+/// and restored if the token doesn't belong to the number.
 struct EnglishNumber {
     enum class State { Idle, InNumber, AfterScale };
-    enum class Digits { Off, Armed, On };  // Armed behind a decimal point.
+    enum class Digits { Off, Armed, On };  // `Armed` means that a decimal point was read.
 
-    /// Takes the next word, unless the number ends before it.
+    /// Adds a word to the number. Returns false when the number ends before this word.
     bool take(const NumberWord& word);
-    /// Whether the last word was "hundred" or a scale word: an "and" may follow.
+    /// Whether the last word was "hundred" or a scale word, so that "and" may follow.
     bool isMultiplied() const { return state == State::AfterScale || kind == 3; }
 
     State state = State::Idle;
     Digits digits = Digits::Off;
-    int kind = kNone;  // Of the last word.
+    int kind = kNone;  // The kind of the last word.
     int digitClass = kNone;
-    int scale = kNone;    // Of the last scale word.
-    long long total = 0;  // Up to the last scale word.
-    long long group = 0;  // Behind it.
-    int decimals = 0;     // Digits behind a decimal point.
+    int scale = kNone;    // The scale of the last scale word.
+    long long total = 0;  // The value up to the last scale word.
+    long long group = 0;  // The value behind the last scale word.
+    int decimals = 0;     // How many digits follow a decimal point.
 
 private:
     void add(const NumberWord& word);
@@ -133,7 +135,7 @@ bool EnglishNumber::take(const NumberWord& word) {
         state = State::AfterScale;
         return true;
     }
-    // A group has one "hundred", behind one or two figures.
+    // A group may have one "hundred", with one or two figures before it.
     const bool fits = state == State::AfterScale ? true
                       : word.kind == 3 ? (digitClass == 1 || digitClass == 2) && group < 100
                                        : word.digitClass < kind;
@@ -142,15 +144,15 @@ bool EnglishNumber::take(const NumberWord& word) {
     return true;
 }
 
-/// The tokens of a number while they are read.
+/// The tokens of a number that is being read.
 class NumberTokens {
 public:
-    /// With a decimal point before them they can be its figures.
+    /// Behind a decimal point, the tokens may be decimal figures.
     explicit NumberTokens(bool isBehindPoint = false) {
         if (isBehindPoint) number_.digits = EnglishNumber::Digits::Armed;
     }
 
-    /// Takes the next token, unless the number ends before it.
+    /// Adds a token to the number. Returns false when the number ends before this token.
     bool take(std::wstring_view text, int token);
 
     bool isEmpty() const { return first_ < 0; }
@@ -170,8 +172,9 @@ private:
     String decimals_;
     int first_ = -1;
     int last_ = -1;
-    // The number up to its last "hundred" and up to its last scale word. It ends there when a
-    // second one shows that the words between begin the next: "one thousand, two thousand".
+    // The number as it was at its last "hundred", and at its last scale word. If a second "hundred"
+    // or scale word shows that a new number has begun in between, the first one ends there: "one
+    // thousand, two thousand".
     Part toHundred_;
     Part toScale_;
 };
@@ -183,7 +186,7 @@ bool NumberTokens::take(std::wstring_view text, int token) {
     while (!text.empty()) {
         const NumberWord* word = analysisEnglishNumeralString(text);
         if (!word || !number_.take(*word)) {
-            // What was read of a refused token doesn't count.
+            // Forget the words of this token that were read already.
             number_ = before;
             if (word && (word->kind == 3 || word->kind == 0)) {
                 const Part& part = word->kind == 3 ? toHundred_ : toScale_;
@@ -203,8 +206,8 @@ bool NumberTokens::take(std::wstring_view text, int token) {
     return true;
 }
 
-/// Whether the next word makes an ordinal of the number, as in "twenty first". Only what ends in a
-/// ten goes on so.
+/// Whether the next word turns the number into an ordinal, as in "twenty first". This is only
+/// possible when the number ends in a ten.
 bool isOrdinal(std::wstring_view digits, const wchar_t* next) {
     constexpr std::wstring_view ordinals[] = {L"first", L"second",  L"third",  L"fourth", L"fifth",
                                               L"sixth", L"seventh", L"eighth", L"ninth"};
@@ -227,8 +230,8 @@ void combineEnglishNumeralTokens(IResult* result, int first, int last) {
 void ResultFilter::translate_EnglishNumeralCombination(IResult* result, List<int>& codes,
                                                        List<String>& values) {
     NumberTokens number;
-    // Every round through the lower half describes one number, or one other token, and goes on
-    // behind it: then t is the number of entries.
+    // Each round either takes the next token of a number, or adds the entries for one number or one
+    // other token. After adding, t is the number of entries.
     for (int t = 0;;) {
         const wchar_t* form = result->getWrittenForm(t, 0);
         if (!form && number.isEmpty()) break;
@@ -253,7 +256,7 @@ void ResultFilter::translate_EnglishNumeralCombination(IResult* result, List<int
         const bool hasPoint = !number.isDecimals() &&
                               isText(result->getWrittenForm(last + 1, 0), L"point") &&
                               isDigitWord(result->getWrittenForm(last + 2, 0));
-        // "A hundred", but not "a twenty minute break".
+        // "A hundred" is a number, but the "a" of "a twenty minute break" isn't part of one.
         if (first > 0 && isText(result->getWrittenForm(first - 1, 0), L"a") &&
             viewOf(result->getWrittenForm(first, 0)).starts_with(L"hundred")) {
             --first;
@@ -280,8 +283,8 @@ void ResultFilter::translate_EnglishNumeralTranslation(IResult* result, const Li
     const auto getCode = [&](int i) { return i >= 0 && i < codes.count() ? codes[i] : kWord; };
     for (int i = 0; i < codes.count(); ++i) {
         if (codes[i] == kWord) continue;
-        // A single figure reads better as a word, unless it is part of a row of numbers. "May 20
-        // first" would be another day.
+        // A single figure is better written as a word, unless it is part of a row of numbers. An
+        // ordinal also stays a word, since "May 20 first" would be another day.
         const bool isWordBetter =
             codes[i] == kNumber &&
             ((values[i].length() == 1 && getCode(i + 1) != kNumber && getCode(i + 1) != kPoint &&

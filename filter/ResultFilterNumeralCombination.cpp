@@ -7,12 +7,13 @@ namespace filter {
 
 namespace {
 
-constexpr int kNoneYet = 9;  // More than any level and any rank.
+constexpr int kNoneYet = 9;  // Higher than any level and any rank.
 
-/// What a number is read in: a figure (level 1), a small keta kanji with the figure before it, if
-/// any (十 2, 百 3, 千 4), or a large keta kanji (level 0, 万 rank 1 to 兆 rank 3).
+/// A part of a numeral. It is either a figure (level 1), or a small keta kanji together with the
+/// figure before it (十 level 2, 百 3, 千 4), or a large keta kanji (level 0, with the ranks 1 for
+/// 万 to 3 for 兆).
 struct NumeralUnit {
-    std::size_t length = 0;  // 0 for no unit.
+    std::size_t length = 0;  // 0 when there is no unit.
     int level = 0;
     int rank = 0;
     bool isZero = false;
@@ -32,13 +33,14 @@ NumeralUnit readUnit(std::wstring_view text, bool isChinese) {
     if (digit < 0 || (!isChinese && S_KANJI_NUMERAL.find(c) == std::wstring_view::npos)) return {};
     if (digit == 0) return {1, 1, 0, true};
     const int level = text.size() > 1 && c != L'幺' ? getLevel(text[1]) : 0;
-    // In Japanese nobody says 一百 or 一十: two numbers.
+    // Nobody says 一百 or 一十 in Japanese, so these are two numbers.
     if (level == 0 || (c == L'一' && level < 4 && !isChinese)) return {1, 1};
     return {2, level};
 }
 
-/// Decides unit by unit whether a number goes on. Levels fall within four figures, ranks from group
-/// to group; after a decimal point figures follow one by one.
+/// Decides for each unit whether it still belongs to the number. Levels must fall within a group of
+/// four figures, and ranks from group to group. Behind a decimal point, all units are single
+/// figures.
 struct NumeralReader {
     enum class State { Idle, InNumber, AfterLargeKeta };
     enum class Digits { Off, Armed, On };
@@ -76,7 +78,7 @@ bool NumeralReader::accept(const NumeralUnit& unit) {
     return true;
 }
 
-/// Reads an approximate number such as 二、三 or 二、三十万. Returns its second figure, or 0.
+/// Recognises an approximate number such as 二、三 or 二、三十万. Returns its second figure, or 0.
 int isApproximateNumberToken(std::wstring_view text, int& length) {
     length = 0;
     if (text.size() < 3 || text[1] != L'、') return 0;
@@ -101,8 +103,8 @@ void combineNumeralTokens(IResult* result, int first, int last) {
     result->setWrittenForm(first, 0, text.getText());
 }
 
-/// Finds the word that belongs to each numeral: the next one, past a decimal part or an approximate
-/// number.
+/// Finds the word that belongs to each numeral. This is the next word, even if a decimal part or an
+/// approximate number stands between.
 void findUnits(IResult* result, NumeralLists& lists) {
     const auto isWord = [&](int token) {
         const int kind = lists.getKind(token);
@@ -136,13 +138,13 @@ void ResultFilter::translate_NumeralKanjiCombination(IResult* result, List<int>&
     kinds.ensureCapacity(result->getTokensCount());
     units.ensureCapacity(result->getTokensCount());
     NumeralReader reader{isChinese};
-    int first = -1;  // Of the number being read.
+    int first = -1;  // The first token of the number that is being read.
     int last = -1;
-    int unitCount = 0;  // In its last token.
-    String rest;        // Of that token.
+    int unitCount = 0;  // How many units the number's last token has.
+    String rest;        // The text behind the number in its last token.
 
-    // Every round through the lower half describes the tokens of one number, or one other token,
-    // and goes on behind them: then t is the number of entries.
+    // Each round either takes the next token of a number, or adds the entries for one number or one
+    // other token. After adding, t is the number of entries.
     for (int t = 0;;) {
         const wchar_t* form = result->getWrittenForm(t, 0);
         if (!form && first < 0) break;
@@ -159,7 +161,7 @@ void ResultFilter::translate_NumeralKanjiCombination(IResult* result, List<int>&
                     goesOn = false;
                 } else if (!reader.accept(unit)) {
                     goesOn = false;
-                    last = t - 1;  // The whole token stays outside.
+                    last = t - 1;  // No part of this token belongs to the number.
                 } else {
                     if (first < 0) first = t;
                     last = t;
@@ -188,7 +190,8 @@ void ResultFilter::translate_NumeralKanjiCombination(IResult* result, List<int>&
         String text = result->getWrittenForm(end, 0);
         int length = 0;
         int approximate = isApproximateNumberToken(text, length);
-        int nextKind = -1;  // Of a token that is described along with the number.
+        // The kind of a further token that gets its entry together with the number, or -1.
+        int nextKind = -1;
         if (length > 3 && number != end) {
             nextKind = NumeralKind::kApartApproximate;
             rest.clear();

@@ -9,11 +9,11 @@ namespace filter {
 
 namespace {
 
-// Whose forms of a numeral come first. Numbers from 10 on also hold a comma type in the last
-// figure.
+// Which forms of a numeral are offered first. Values from 10 on also contain a comma type, as their
+// last figure.
 enum Preference {
     kPreferHankaku = 1,
-    kPreferZenkakuFigure = 2,  // Half-width, but a single figure full-width.
+    kPreferZenkakuFigure = 2,  // Half-width, but full-width if there is a single figure.
     kPreferZenkaku = 3,
     kPreferKanji = 4,
     kPreferRecognized = 5,
@@ -27,7 +27,7 @@ constexpr std::wstring_view kScripts[kRows] = {S_HANKAKU_ARABIC_NUMERAL, S_ZENKA
 constexpr Row kRowOrders[kRows][kRows] = {{kHankakuRow, kZenkakuRow, kKanjiRow},
                                           {kZenkakuRow, kHankakuRow, kKanjiRow},
                                           {kKanjiRow, kHankakuRow, kZenkakuRow}};
-constexpr int kCommaTypes = 4;  // Type 4 chooses between the last two.
+constexpr int kCommaTypes = 4;  // Type 4 stands for one of the last two types.
 constexpr Column kColumnOrders[2][kCommaTypes][kColumns] = {
     {{kPlain, kComma, kKeta, kCommaKeta, kMillions},
      {kComma, kPlain, kCommaKeta, kKeta, kMillions},
@@ -38,13 +38,13 @@ constexpr Column kColumnOrders[2][kCommaTypes][kColumns] = {
      {kMillions, kKeta, kCommaKeta, kPlain, kComma},
      {kMillions, kCommaKeta, kKeta, kComma, kPlain}}};
 
-/// Whether the highest group that a number shows before its large keta kanji has four figures.
+/// Whether the first group of the number, before its large keta kanji, has four figures.
 bool hasFourFigureGroup(std::wstring_view digits) {
     while (digits.size() > 4 && digits.ends_with(L"0000")) digits.remove_suffix(4);
     return digits.size() == 4;
 }
 
-/// Makes every figure that stands alone full-width. Separators belong to the figures around them.
+/// Makes single figures full-width. Figures with separators between them count as one number.
 void widenSingleFigures(String& text, std::wstring_view separators) {
     const auto isInRun = [&](wchar_t c) {
         return (c >= L'0' && c <= L'9') || separators.find(c) != std::wstring_view::npos;
@@ -77,7 +77,8 @@ void removePendingUnderLineCharacter(IResult* result, int token, int firstAltern
     }
 }
 
-/// Inserts alternatives that share the confidence, times and spoken form of the first one.
+/// Inserts alternatives with the confidence, times and spoken form of the token's first
+/// alternative.
 class FormInserter {
 public:
     FormInserter(IResult* result, int token)
@@ -104,14 +105,14 @@ private:
 
 }  // namespace
 
-/// A numeral while its forms are made.
+/// A numeral that is being converted.
 struct ResultFilter::Numeral {
     int kind;
-    int nextKind;      // Of the token that followed it.
-    int preference;    // One of Preference; any other value is the last one.
-    int commaType;     // Row of the column orders, or 4.
-    bool isBeforeYen;  // In the same or in the next token.
-    String unit;       // Glued back to every form.
+    int nextKind;      // The kind of the token behind it.
+    int preference;    // A value of `Preference`; others count as `kPreferRecognized`.
+    int commaType;     // A row of `kColumnOrders`, or 4.
+    bool isBeforeYen;  // Whether "yen" follows, in the same token or the next one.
+    String unit;       // Appended to every form.
 };
 
 void ResultFilter::translate_NumeralKanjiTranslation(IResult* result, List<int>& kinds,
@@ -190,7 +191,7 @@ void ResultFilter::translateNumeral(IResult* result, int token, const Numeral& n
         hankaku[kMillions] += L"百万";
     }
 
-    if (properties_.language != L"zh") {  // In Chinese half-width forms alone are offered.
+    if (properties_.language != L"zh") {  // In Chinese, only half-width forms are offered.
         makeZenkakuArabicNumeral(hankaku[kPlain], zenkaku[kPlain]);
         makeZenkakuArabicNumeralWithComma(zenkaku[kPlain], zenkaku[kComma]);
         makeKanjiNumeral(hankaku[kPlain], kanji[kPlain]);
@@ -203,7 +204,8 @@ void ResultFilter::translateNumeral(IResult* result, int token, const Numeral& n
         makeKanjiNumeralWithCommaAndKetaKanji(hankaku[kCommaKeta], kanji[kCommaKeta]);
     }
 
-    // Puts back what the scripts write apart: the other figure of an approximate number, the unit.
+    // Adds what was left out for the conversion: the other figure of an approximate number, and the
+    // unit.
     const auto complete = [&](String& form, std::wstring_view script) {
         if (form.isEmpty()) return;
         restoreOtherFigure(form, kind, script);
@@ -229,7 +231,8 @@ void ResultFilter::translateNumeral(IResult* result, int token, const Numeral& n
         }
     }
 
-    // The recognised form comes first, or where an equal one would stand, or behind the others.
+    // The recognised form is either the first one, or stands where another form is the same, or
+    // comes last.
     FormInserter inserter(result, token);
     result->setWrittenForm(token, 0, recognized.getText());
     bool isPassed = numeral.preference < kPreferHankaku || numeral.preference > kPreferKanji;

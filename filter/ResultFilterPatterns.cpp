@@ -12,24 +12,24 @@ namespace {
 
 constexpr int kLetters = 26;
 constexpr int kNoKind = -1;
-// A new token or alternative takes memory beyond its text.
+// How much memory a new token or alternative needs besides its text, in characters.
 constexpr std::size_t kEntryCost = 32;
 
 bool isLetter(wchar_t c) { return c >= L'a' && c <= L'z'; }
 
-/// A single letter in a pattern stands for a numeral or, as g, for an era.
+/// Whether the item is a single letter. It stands for a numeral; g stands for an era.
 bool isVariable(const String& item) { return item.length() == 1 && isLetter(item[0]); }
 
 }  // namespace
 
-/// The tokens that the letters of a pattern stand for.
+/// The tokens for which the letters of a pattern stand.
 struct ResultFilter::PatternMatch {
-    /// Whether the pattern fits the tokens from the first on.
+    /// Returns whether the tokens from `first` on fit the pattern.
     bool find(IResult* result, const List<int>& kinds, int first, const List<String>& pattern);
 
-    int tokens[kLetters];  // -1 for none.
-    int era;               // -1 for none.
-    // Copied once the whole pattern fits.
+    int tokens[kLetters];  // The token for each letter, or -1.
+    int era;               // The index of the era, or -1.
+    // Only filled when the whole pattern fits.
     String texts[kLetters];
     int kinds[kLetters];
 };
@@ -59,7 +59,8 @@ bool ResultFilter::PatternMatch::find(IResult* result, const List<int>& tokenKin
     return true;
 }
 
-/// One text made from a format, and what its token is. A numeral that is all of it stays one.
+/// A text that was made from a format, and the kind of its token. It is a numeral only if it
+/// consists of nothing else.
 struct ResultFilter::PatternForm {
     void addKind(int element) { kind = kind == kNoKind ? element : NumeralKind::kWord; }
 
@@ -120,7 +121,7 @@ void ResultFilter::translate_PatternTranslation(IResult* result, List<int>& kind
                                                 List<String>& units, const List<String>& pattern,
                                                 const List<String>& formats) {
     if (pattern.isEmpty() || formats.isEmpty()) return;
-    // A colon within a single format cuts the match into tokens. The first one decides.
+    // If there is a single format, a colon in it cuts the text into several tokens.
     const int colon = formats[0].indexOf(L':');
     const bool isCut = formats.count() == 1 && colon > 0 && colon + 1 < formats[0].length() &&
                        formats[0][colon + 1] != L':';

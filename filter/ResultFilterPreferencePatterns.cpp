@@ -10,11 +10,11 @@ namespace filter {
 
 namespace {
 
-/// The field of a pattern that stands for a numeral. A word that reads the same acts as one too.
+/// Stands for a numeral in a pattern. A word with the same text counts as a numeral, too.
 constexpr std::wstring_view kNumeralPlace = L"0";
 
-/// Appends a pattern for each item, which names the word before the numeral, a colon and the word
-/// after it. Either may be missing.
+/// Appends a pattern for each item. An item consists of the word before the numeral, a colon, and
+/// the word behind the numeral; one of the words may be missing.
 void makeSpecialTranslationPatternsString(String& out, const List<String>& items,
                                           std::wstring_view value) {
     for (int i = 0; i < items.count(); ++i) {
@@ -27,12 +27,12 @@ void makeSpecialTranslationPatternsString(String& out, const List<String>& items
     }
 }
 
-/// Sets the preferences of the numerals in every run of tokens that a pattern fits.
+/// Sets the preferences of all numerals in places that the pattern fits.
 void applyPattern(IResult* result, const List<int>& kinds, const List<String>& units,
                   const List<String>& fields, const std::vector<int>& values,
                   List<int>& preferences) {
-    std::vector<int> matched;  // Numerals in the run.
-    int field = 0;             // The next one.
+    std::vector<int> matched;  // The numerals found so far for the present place.
+    int field = 0;             // The next field of the pattern.
     const auto startAgain = [&] {
         matched.clear();
         field = 0;
@@ -40,7 +40,7 @@ void applyPattern(IResult* result, const List<int>& kinds, const List<String>& u
     for (int t = 0; t < kinds.count(); ++t) {
         const wchar_t* form = result->getWrittenForm(t, 0);
         if (!form) return;
-        if (preferences[t] != -1) {  // Chosen by an earlier pattern.
+        if (preferences[t] != -1) {  // An earlier pattern has set it.
             startAgain();
             continue;
         }
@@ -50,12 +50,12 @@ void applyPattern(IResult* result, const List<int>& kinds, const List<String>& u
         if (isNumeral && fields[field] == kNumeralPlace) {
             matched.push_back(t);
             ++field;
-            // The word after the numeral may be known as its unit.
+            // The word behind the numeral may already belong to it as its unit.
             if (field + 1 == fields.count() && fields[field] == units[t]) ++field;
         } else if (fields[field] == form) {
             ++field;
         } else {
-            if (field > 0) --t;  // The run may start here.
+            if (field > 0) --t;  // The pattern may begin at this token.
             startAgain();
             continue;
         }

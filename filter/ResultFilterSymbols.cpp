@@ -14,7 +14,7 @@ bool hasWrittenForm(IResult* result, int token, std::wstring_view text) {
 }  // namespace
 
 void ResultFilter::readSymbolPairs() {
-    // An item is the half-width character, a colon and the full-width one.
+    // An item consists of the half-width character, a colon and the full-width character.
     const List<String>& pairs = properties_.hankakuZenkakuSymbolTokenList;
     hankakuSymbols_.clear();
     zenkakuSymbols_.clear();
@@ -33,7 +33,7 @@ wchar_t ResultFilter::findCounterpart(wchar_t symbol, bool isHankaku) const {
 void ResultFilter::translate_HankakuZenkakuSymbolTokenTranslation(IResult* result,
                                                                   bool stopAtEmpty) {
     for (int t = 0; t < result->getTokensCount(); ++t) {
-        String known;  // Counterparts that the token has.
+        String known;  // The other forms that the token has already.
         for (int a = 0; const wchar_t* form = result->getWrittenForm(t, a); ++a) {
             if (!*form) {
                 if (!stopAtEmpty) continue;

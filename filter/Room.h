@@ -5,14 +5,14 @@
 
 namespace filter {
 
-/// Bounds what a translation writes: far above any real result, yet in proportion to the text.
-/// Alternatives that inherit long data items and patterns that multiply tokens know no bound of
-/// their own.
+/// Limits the length of a translation, in proportion to the length of the text. The limit is far
+/// above any real result. Without it, alternatives that inherit long data items, or patterns that
+/// multiply tokens, could fill the memory.
 class Room {
 public:
     explicit Room(std::size_t textLength) : characters_((1 << 20) + 64LL * textLength) {}
 
-    /// Throws when there is no room for so many characters.
+    /// Throws when `length` more characters would exceed the limit.
     void spend(std::size_t length) {
         characters_ -= static_cast<long long>(length);
         if (characters_ < 0) throw std::length_error("Room: the result outgrows its text");

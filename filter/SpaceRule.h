@@ -4,9 +4,9 @@
 
 namespace filter {
 
-/// Whether a rule asks for a space between two characters. A rule is a class for the left one, a
-/// colon and a class for the right one: \a an ASCII letter, \d an ASCII digit, \z any character
-/// from 256 on, or a set in square brackets, as in [a-cx\-].
+/// Whether a rule asks for a space between two characters. A rule consists of a class for the left
+/// character, a colon and a class for the right one. The classes are \a for an ASCII letter, \d for
+/// an ASCII digit, \z for any character from 256 on, and sets in square brackets such as [a-cx\-].
 bool matchesSpaceRule(std::wstring_view rule, wchar_t left, wchar_t right);
 
 }  // namespace filter

@@ -71,7 +71,8 @@ std::wstring_view int2string(long long value, NumberBuffer& buffer) {
 
 std::wstring_view float2string(float value, NumberBuffer& buffer) {
     const double wide = value;
-    if (wide >= 0 && wide < 1e6) {  // A hundred times as much is exact: it rounds the same way.
+    // Up to this limit `wide * 100` is exact, so it is rounded correctly.
+    if (wide >= 0 && wide < 1e6) {
         const long long hundredths = std::llrint(wide * 100);
         const std::size_t point = int2string(hundredths / 100, buffer).size();
         buffer[point] = L'.';
@@ -105,15 +106,18 @@ float _wtof(std::wstring_view text) {
         text.remove_prefix(1);
         if (text.starts_with(L'-')) return 0;
     }
-    // Only what a decimal number is made of: no hexadecimal, "inf" or "nan".
+    // Take only characters of decimal numbers, so that hexadecimal numbers, "inf" and "nan" aren't
+    // accepted.
     std::string digits;
     for (const wchar_t c : text) {
-        if (!isDecimalDigit(c) && c != L'.' && c != L'-' && c != L'+' && c != L'e' && c != L'E') break;
+        if (!isDecimalDigit(c) && c != L'.' && c != L'-' && c != L'+' && c != L'e' && c != L'E')
+            break;
         digits += static_cast<char>(c);
     }
     const char* const begin = digits.data();
 
-    // Through a double on every target: a direct conversion rounds some numbers the other way.
+    // Go through a double on every platform: direct conversion to float rounds some numbers
+    // differently.
     double value = 0;
     const std::from_chars_result read = std::from_chars(begin, begin + digits.size(), value);
     if (read.ec == std::errc::invalid_argument) return 0;

@@ -5,8 +5,8 @@
 
 namespace filter {
 
-/// Cuts a text at every separator. Neighbouring separators have an empty piece between them, and an
-/// empty text is one piece. The text must outlive the tokenizer.
+/// Cuts a text at each separator. Between two separators in a row there is an empty piece, and an
+/// empty text is one piece. The text must live as long as the tokenizer.
 class StringTokenizer {
 public:
     StringTokenizer(std::wstring_view text, wchar_t separator)
@@ -17,8 +17,8 @@ public:
     }
     bool hasMoreTokens() const { return !done_; }
     std::wstring_view nextToken() {
-        std::size_t length =
-            0;  // Pieces are short: a call to search them costs more than the search.
+        // Pieces are short, so a loop finds their ends faster than a call.
+        std::size_t length = 0;
         while (length < rest_.size() && rest_[length] != separator_) ++length;
         const std::wstring_view token = rest_.substr(0, length);
         done_ = length == rest_.size();
