@@ -6,15 +6,16 @@
 
 namespace QEL {
 
-/// Tells kinds of speakers apart, such as women and men.
+/// Recognises classes of speakers, such as women and men.
 class ISpeakerClassifier : public IInstallable {
     QEL_OBJECT("com/trevix/biometrics/ISpeakerClassifier", IInstallable)
 
 public:
     virtual Array<String> getClasses() const = 0;
-    /// How much of the profile's speech belongs to the class.
+    /// How much of the speech in the profile's voice print belongs to the class.
     virtual float getClassScore(IUserProfile* profile, const String& className) = 0;
-    /// The same for the speech of the running enrollment or test.
+    /// How much of the speech belongs to the class that was heard in the present enrollment or
+    /// test.
     virtual float getClassScore(const String& className) = 0;
 };
 
@@ -31,40 +32,43 @@ class ISpeakerRecognizer : public ISpeakerClassifier {
 public:
     virtual const String& getName() const = 0;
 
-    /// Mode 1 continues the voice that the profile holds, any other mode begins afresh.
+    /// Begins to learn the speaker's voice. With mode 1, adds to the voice that the profile
+    /// contains; with any other mode, begins anew.
     virtual void startEnrollment(IUserProfile* profile, int mode) = 0;
-    /// Enrolls a new profile with this name.
+    /// Does the same with a new profile that gets this name.
     virtual void startEnrollment(const String& key) = 0;
     virtual bool isEnrolling() const = 0;
     virtual float getEnrollmentLength() = 0;
-    /// The profile with the voice in it, which the caller saves; null when nobody is enrolled. Ends
-    /// the enrollment also when it throws because there was no speech.
+    /// Ends the enrollment and returns the profile, which now contains the voice. The caller saves
+    /// it. Returns null when there is no enrollment. Throws when there was no speech; the
+    /// enrollment ends then, too.
     virtual Ref<IUserProfile> stopEnrollment() = 0;
     virtual bool isEnrolled(IUserProfile* profile) = 0;
 
-    /// Compares what is said from now on with the voices of these profiles. Results follow their
-    /// order.
+    /// Compares the speech that follows with the voices of these profiles. Results are in the order
+    /// of the profiles.
     virtual void startTest(const Array<Ref<IUserProfile>>& profiles) = 0;
     virtual bool isTesting() const = 0;
     virtual float getTestLength() const = 0;
-    /// From 0 to 1, the same speaker.
+    /// Values from 0 to 1, where 1 means the same speaker.
     virtual Array<float> getTestResults() = 0;
-    /// Distances: the lower the closer.
+    /// Distances between the voices: the lower, the more similar.
     virtual Array<float> getTestStatistics() = 0;
     virtual void stopTest() = 0;
 
-    /// Null gives the stream back.
+    /// Sets the source of audio. Null releases the present one.
     virtual void setAudioSource(IAudioStream* stream) = 0;
-    /// Takes up to so many milliseconds from the source, or all with a negative number. Returns how
-    /// many there were. The name isn't used.
+    /// Takes up to `ms` milliseconds of audio from the source, or all if `ms` is negative. Returns
+    /// how many milliseconds there were. `name` has no effect.
     virtual int accumulateAudio(const String& name, int ms) = 0;
-    /// The sample rate that would be used for the stream, or 0.
+    /// The sample rate that would be used for this stream, or 0 if it isn't supported.
     virtual int getSupportedFrameRate(const IAudioStream* stream) = 0;
-    /// Offset and scale of the test results; what isn't given stays as it is.
+    /// Sets the offset and the scale of test results. Missing values stay as they are.
     virtual void setNormalizationParameters(const Array<float>& parameters) = 0;
 
-    /// Drops the enrollment and leaves the profile as it was. Not virtual: that would move the
-    /// operations of derived classes, which hosts call by their places.
+    /// Ends the enrollment without changing the profile. It isn't virtual, since hosts call the
+    /// operations of derived classes by their places in the table of functions, which must stay the
+    /// same.
     void cancelEnrollment();
 };
 

@@ -11,7 +11,7 @@ namespace QEL {
 namespace {
 
 constexpr int kOldestVersion = 2;
-/// Only Gaussians so close to the best one learn from a frame.
+/// Only Gaussians whose scores are this close to the best one learn from a frame.
 constexpr ModelScore kAccuBeam = ModelScore::fromRaw(2666);
 
 }  // namespace
@@ -130,7 +130,7 @@ float SpeakerRecognitionUbm::getClassScore(IUserProfile* profile, const String& 
                   String("Failure to obtain speaker class: unmatched property ") + name_);
     }
     if (print->hasClass(className)) return print->getClassScore(className);
-    // Old prints call their classes by other names.
+    // Old prints have other names for the classes, so go by their order.
     const auto& values = print->getClassValues();
     if (c >= values.getSize()) {
         QEL_THROW(IndexOutOfBoundsException, "The speech print has fewer classes");

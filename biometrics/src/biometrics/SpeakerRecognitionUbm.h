@@ -7,15 +7,16 @@
 
 namespace QEL {
 
-/// Recognizes speakers by how their speech differs from that of everybody, which a background model
-/// describes: a model whose mixtures name ranges of its Gaussians, one for all of them, one for
-/// silence and one for each class of speakers. One thread uses it at a time.
+/// Recognises speakers by how their speech differs from that of all people, for which there is a
+/// background model. Its mixtures are ranges of Gaussians: one with all of them, one for silence,
+/// and one for each class of speakers. Only one thread at a time may use the object.
 class SpeakerRecognitionUbm : public ISpeakerRecognizer {
     QEL_OBJECT("com/trevix/biometrics/SpeakerRecognitionUbm", ISpeakerRecognizer)
 
 public:
-    /// Profile and filter may be null. Frames are only used where the first value of the filter's
-    /// frame reaches the threshold. The legacy classes are only stored.
+    /// `featureProfile` and `filterFeature` may be null. A frame is only used if the first value of
+    /// the filter's frame reaches `filterThreshold`. The legacy classes have no effect; they are
+    /// only kept for storing.
     SpeakerRecognitionUbm(const String& name, MixGaussMap* ubm, const String& ubmMixtureName,
                           const String& silenceMixtureName, const String& legacyClassB,
                           const String& legacyClassA, const Array<String>& classNames,
@@ -33,7 +34,7 @@ public:
     int getSupportedFrameRate(const IAudioStream* stream) override;
     void setNormalizationParameters(const Array<float>& parameters) override;
 
-    // Enrollment.
+    // Enrollment
     void startEnrollment(IUserProfile* profile, int mode) override;
     void startEnrollment(const String& key) override;
     bool isEnrolling() const override { return static_cast<bool>(enrollProfile_); }
@@ -41,24 +42,25 @@ public:
     Ref<IUserProfile> stopEnrollment() override;
     void cancelEnrollment();
     bool isEnrolled(IUserProfile* profile) override;
-    /// The profile's print of this name, or null.
+    /// The voice print with this name in the profile, or null.
     static Ref<SpeechPrintUbm> getSpeechPrint(IUserProfile* profile, const String& name);
-    /// How many frames of the statistics belong to each class, and the same for the enrollment.
+    /// For each class, how many frames of the statistics belong to it. The second function takes
+    /// the statistics of the enrollment.
     virtual Array<float> getCommonClassStatisticsOperation(MixGaussDiagAccu* accu);
     virtual Array<float> getEnrollmentClassStatistics();
 
     static Ref<MixGaussMap> copyMap(const MixGaussMap* map);
-    /// Lets the front end forget the last speaker.
+    /// Removes what the front end has learnt of the last speaker.
     void resetSpeakerProfile();
 
-    // Audio, for an enrollment and a test alike.
+    // Audio, for enrollments and tests
     int accumulateAudio(const String& name, int ms) override;
-    /// Appends the frames that were used to the list when `keepFrames` is set.
+    /// If `keepFrames` is set, also appends the frames that were used to `frames`.
     int accumulateAudio(const String& name, int ms, Array<Ref<FeatureFrame>>& frames,
                         bool keepFrames);
     void accumulateAudio(FeatureFrame* frame, bool verbose);
 
-    // Tests.
+    // Tests
     void startTest(const Array<Ref<IUserProfile>>& profiles) override;
     bool isTesting() const override { return testing_; }
     float getTestLength() const override {
@@ -69,11 +71,11 @@ public:
     void stopTest() override;
     float getClassScore(IUserProfile* profile, const String& className) override;
     float getClassScore(const String& className) override;
-    /// How often the Gaussians of the class were among the best of a frame.
+    /// How often the class's Gaussians were among the best ones of a frame.
     float getTestClassScore(const String& className) const;
     virtual Array<float> getTestClassStatistics();
 
-    // The cohort: other voices, which tell how far apart any two are.
+    // The cohort is a set of other voices. It tells how different any two voices are.
     void setCohortSet(Array<Ref<IUserProfile>>& profiles);
     void loadCohortSet(ObjectInputStream* in);
     void saveCohortSet(ObjectOutputStream* out) const;
@@ -81,13 +83,14 @@ public:
     void cohortAccumulateScoreStats();
     void estimateCohortStats();
 
-    // What a test does with each frame.
-    /// Also chooses the Gaussians that count for the frame. `speechMass` becomes the part of the
-    /// frame that isn't silence.
+    // The steps of a test for each frame
+    /// Scores the frame with the background model and selects the best Gaussians. `speechMass` gets
+    /// the part of the frame that isn't silence.
     ModelScore scoreUbm(FeatureFrame* frame, float& speechMass);
     void getTestScores(FeatureFrame* frame, const Array<Ref<SpeechPrintUbm>>& prints,
                        Array<long long>& sums, ModelScore ubmScore);
-    /// The logarithmic sum; without scores 0, with the posteriors left alone.
+    /// Returns the logarithm of the scores' sum and writes the posteriors. Without scores, returns
+    /// 0 and doesn't change the posteriors.
     ModelScore getMixtureScore(const Array<ModelScore>& scores,
                                Array<ModelScore>& posteriors) const;
 
@@ -102,10 +105,11 @@ private:
 
     /// A copy of the background model with empty statistics.
     Ref<MixGaussMap> makeStatisticsMap() const;
-    /// The range of a mixture, which must lie within the Gaussians that are scored.
+    /// The Gaussians of a mixture. Throws if some of them aren't scored.
     GaussRange rangeOf(int mixture) const;
     int classOf(const String& className) const;
-    /// Throws unless the profile holds a print for this background model.
+    /// The voice print in the profile. Throws if there is none, or if it was made with another
+    /// background model.
     Ref<SpeechPrintUbm> requirePrint(IUserProfile* profile) const;
     void requireOwn(const SpeechPrintUbm& print) const;
     void carryOver(const SpeechPrintUbm& print, MixGaussMap* into) const;
@@ -113,7 +117,7 @@ private:
     Ref<SpeechPrintUbm> makePrint(const String& speakerName) const;
     void capTest();
 
-    // The model and its settings.
+    // The model and its settings
     String name_;
     Ref<MixGaussMap> ubm_;
     Ref<Feature> feature_;
@@ -131,19 +135,20 @@ private:
     String legacyClassB_;
     unsigned int msPerFrame_;
     float maxTestFrames_ = 999999.0f;
-    float sparseMassThreshold_ = 0.0f;  // 0 keeps all Gaussians.
+    float sparseMassThreshold_ = 0.0f;  // With 0, prints contain all Gaussians.
     float normOffset_ = -0.25f;
     float normScale_ = 4.0f;
 
-    unsigned int frameN_ = 0;  // Seen since construction or the last start of a test.
+    // Frames seen since the object was made or the last test was started.
+    unsigned int frameN_ = 0;
 
-    // The enrollment; all null while there is none.
+    // The enrollment. These are null when there is none.
     Ref<UserProfile> enrollProfile_;
     Ref<MixGaussMap> enrollMap_;
     int enrollFrameN_ = 0;
-    double carriedMass_ = 0.0;  // Frames of speech that came with an earlier print.
+    double carriedMass_ = 0.0;  // How many frames of speech came from an earlier print.
 
-    // The test. Sums are raw scores.
+    // The test. Sums consist of raw scores.
     bool testing_ = false;
     Ref<MixGaussMap> testMap_;
     Array<Ref<SpeechPrintUbm>> testPrints_;
@@ -154,7 +159,8 @@ private:
 
     Array<Ref<SpeechPrintUbm>> cohort_;
     Array<long long> cohortScores_;
-    // The same frames by the background model, and how many of them were speech.
+    // The background model's score for the frames that the cohort was scored with, and how many of
+    // these were speech.
     long long cohortUbmSum_ = 0;
     float cohortFrames_ = 0.0f;
     float cohortSum_ = 0.0f;
@@ -163,7 +169,7 @@ private:
     float cohortMean_ = 0.0f;
     float cohortStdDev_ = 1.0f;
 
-    // The current frame. Kept so that none allocates.
+    // Data of the present frame. They are members, so that frames need no new memory.
     Array<ModelScore> gaussScores_;
     Array<ModelScore> rankedScores_;
     Array<unsigned int> selectedGauss_;
@@ -176,7 +182,7 @@ private:
 class SpeakerRecognizerFactory {
 public:
     static Ref<ISpeakerRecognizer> loadObject(ObjectInputStream* in);
-    /// A single print, in a new profile.
+    /// Reads a single voice print and puts it into a new profile.
     static Ref<IUserProfile> loadSpeechPrint(ObjectInputStream* in);
 };
 

@@ -10,11 +10,12 @@ namespace QEL {
 
 namespace {
 
-// How many frames the means and variances of the background model count for. Weights stay.
+// In adaptation, the means and variances of the background model count as much as this many frames.
+// Weights aren't adapted.
 constexpr double kTauMean = 2.0;
 constexpr double kTauVar = 5.0;
 constexpr double kTauWeight = -1.0;
-/// Gaussians that were heard for fewer frames don't change.
+/// Gaussians with fewer frames than this aren't adapted.
 constexpr double kMinMass = 0.5;
 constexpr double kVarFloor = 1e-05;
 
@@ -68,12 +69,12 @@ void SpeakerRecognitionUbm::startEnrollment(IUserProfile* profile, int mode) {
     enrollMap_ = map;
     enrollFrameN_ = 0;
     carriedMass_ = getSpeechMass(*map->getAccus());
-    if (testing_) return;  // The test goes on with both.
+    if (testing_) return;  // The test still needs the cohort and the front end's data.
     resetCohortStats();
     resetSpeakerProfile();
 }
 
-/// Puts into the statistics what would have made the print of the background model.
+/// Adds the statistics from which the print must have been made, so that the enrollment can go on.
 void SpeakerRecognitionUbm::carryOver(const SpeechPrintUbm& print, MixGaussMap* into) const {
     const Ref<MixGaussMap> adapted = copyMap(ubm_.get());
     adapted->toScoringForm();
@@ -184,7 +185,7 @@ Ref<IUserProfile> SpeakerRecognitionUbm::stopEnrollment() {
     for (int i = 0; i < silence_.count; ++i) accu.clearAccu(silence_.first + i);
     Ref<SpeechPrintUbm> print;
     if (getSpeechMass(accu) - carriedMass_ >= 1.0) print = makePrint(profile->getProfileName());
-    // The plain background model would pass for everybody's voice.
+    // Don't store the background model itself as a print, since it would fit every voice.
     if (!print) {
         cancelEnrollment();
         QEL_THROW(IllegalStateException, "No speech to learn a voice from.");
@@ -199,7 +200,7 @@ Ref<IUserProfile> SpeakerRecognitionUbm::stopEnrollment() {
     return profile;
 }
 
-/// Null when no Gaussian was heard long enough.
+/// Returns null when no Gaussian has enough frames.
 Ref<SpeechPrintUbm> SpeakerRecognitionUbm::makePrint(const String& speakerName) const {
     const MixGaussDiagAccu& accu = *enrollMap_->getAccus();
     enrollMap_->mapEstModel(ubmMixture_, kMinMass, kVarFloor, kTauMean, kTauVar, kTauWeight);

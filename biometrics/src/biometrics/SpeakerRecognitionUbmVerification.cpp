@@ -12,10 +12,10 @@ namespace QEL {
 
 namespace {
 
-/// What Gaussians cost that are left out.
+/// The cost of Gaussians that aren't scored.
 constexpr ModelScore kCutOff{1000};
 constexpr ModelScore kBackoffBeam{20};
-/// A Gaussian so much worse than the best one has no part in a frame.
+/// A Gaussian that costs so much more than the best one doesn't count in a frame.
 constexpr long long kFarScore = 3071;
 constexpr float kFewFrames = 30.0f;
 constexpr float kMinFrames = 10.0f;
@@ -27,7 +27,8 @@ constexpr long long kCohortTolerance = 256;
 // --- Start and end
 
 void SpeakerRecognitionUbm::startTest(const Array<Ref<IUserProfile>>& profiles) {
-    // Results of the former test must not pass for those of a test that doesn't start.
+    // Stop the last test first. If this one can't start, its results would otherwise seem to belong
+    // to this one.
     stopTest();
     Array<Ref<SpeechPrintUbm>> prints;
     for (const Ref<IUserProfile>& profile : profiles) prints.pushBack(requirePrint(profile.get()));
@@ -61,7 +62,7 @@ void SpeakerRecognitionUbm::stopTest() {
     testing_ = false;
 }
 
-/// Lets old frames weigh less when a test has grown too long.
+/// Reduces the weight of old frames when the test has become too long.
 void SpeakerRecognitionUbm::capTest() {
     if (testSpeechFrames_ <= maxTestFrames_) return;
     const auto scale = [&](long long& sum) {
@@ -227,7 +228,7 @@ void SpeakerRecognitionUbm::resetCohortStats() {
     cohortStdDev_ = 1.0f;
 }
 
-/// Takes only the voices that are closest to the test's.
+/// Only uses the voices of the cohort that are most similar to the one in the test.
 void SpeakerRecognitionUbm::cohortAccumulateScoreStats() {
     if (cohort_.empty() || !(cohortFrames_ > kFewFrames)) return;
     const long long limit =
