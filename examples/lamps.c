@@ -21,7 +21,8 @@ static void hear(OrvResult* result, void* user) {
         /* Fields end with byte 1. The fourth one has the tags, such as "kitchen|on". */
         tags = line;
         for (i = 0; i < 3 && tags; ++i) tags = strchr(tags, 1) ? strchr(tags, 1) + 1 : NULL;
-        if (tags && sscanf(tags, "%31[^|\1]|%31[^|\1]", lamp, state) == 2) {
+        if (tags && sscanf(tags, "%31[^|\1]|%31[^|\1]", lamp, state) == 2 &&
+            (!strcmp(state, "on") || !strcmp(state, "off"))) {
             printf("%s: %s\n", lamp, state); /* Here the lamp is switched. */
         } else {
             /* Another grammar than that of lamps: the words and their tags. */
