@@ -50,6 +50,7 @@ int main(int argc, char** argv) {
     for (int i = 4; i < argc; ++i) isHeard &= feedFile(handle, argv[i]) != 0;
     if (argc == 4) {
         isHeard = listenToRoom(handle) && orvResume(handle);
+        if (isHeard) std::puts("Say \"set a timer for five minutes\", or press Enter to end.");
         while (isHeard && std::getchar() == EOF) pause();  // A service has no standard input.
         orvPause(handle, 0, 1);
     }
