@@ -44,12 +44,12 @@ Signal makeBabble(const std::vector<Voice>& people, int voiceN, bool isFar, Chan
     return sum;
 }
 
-/// Dishes, keys, or an instrument: sounds that begin at once and fade away.
+/// Sounds that begin suddenly and fade away, like dishes, keys or an instrument.
 struct Strokes {
     float perSecond;
     float lowest;  ///< In Hz.
     float highest;
-    float seconds;  ///< About how long they are heard.
+    float seconds;  ///< How long a stroke is heard, in about.
     bool isHarmonic;
 };
 
@@ -85,7 +85,7 @@ Signal makeStrokes(const Strokes& strokes, Chance& chance) {
     return sum;
 }
 
-/// Made-up sounds one after another.
+/// Makes artificial sounds, one after the other.
 Signal makeSounds(Chance& chance) {
     Signal sounds;
     while (sounds.size() < kLength) {
@@ -95,7 +95,8 @@ Signal makeSounds(Chance& chance) {
     return sounds;
 }
 
-/// Engines, taps, wind: bands of noise that swell and fade, each by itself.
+/// Makes a noise like engines, taps or wind: several bands of noise, each of which swells and fades
+/// by itself.
 Signal makeRush(Chance& chance) {
     Signal sum(kLength);
     const auto bandN = static_cast<int>(2 + chance.below(6));
@@ -103,7 +104,7 @@ Signal makeRush(Chance& chance) {
         const float frequency = 60 * std::pow(120.0f, chance.between(0, 1));
         const float width = frequency * chance.between(0.1f, 1.5f);
         const float loudness = sizeOf(chance.between(-30, 0));
-        // How far it swells, and how often.
+        // How much the band swells, and how fast.
         const float depth = chance.isOneOf(0.5f) ? 0 : chance.between(0.1f, 1.2f);
         const float pace = std::exp(chance.between(std::log(0.5f), std::log(30.0f))) / kRate;
         const float keep = std::exp(-std::numbers::pi_v<float> * width / kRate);
@@ -123,7 +124,7 @@ Signal makeRush(Chance& chance) {
     return sum;
 }
 
-/// Motors and mains: a tone that wavers, with many harmonics.
+/// Makes the hum of a motor or of mains power: a wavering tone with many harmonics.
 Signal makeHum(Chance& chance) {
     Signal sum(kLength);
     const float pitch = 45 * std::pow(8.0f, chance.between(0, 1));
@@ -139,7 +140,7 @@ Signal makeHum(Chance& chance) {
     for (std::size_t t = 0; t < kLength; ++t) {
         const double change = 1 + waver * std::sin(static_cast<float>(t) * pace);
         phase += 2 * std::numbers::pi * pitch * change / kRate;
-        // Each sine from the two before it.
+        // Computes each sine from the two before it.
         const auto twice = static_cast<float>(2 * std::cos(phase));
         auto value = static_cast<float>(std::sin(phase));
         float before = 0;
@@ -156,7 +157,7 @@ void add(Signal& signal, Signal other, float decibels) {
     for (std::size_t t = 0; t < signal.size(); ++t) signal[t] += factor * other[t];
 }
 
-/// Many people at tables.
+/// Makes the noise of a restaurant, from the voices of many people.
 Signal makeRestaurant(const std::vector<Voice>& people, Chance& chance) {
     Signal signal =
         makeBabble(people, static_cast<int>(6 + chance.below(30)), chance.isOneOf(0.7f), chance);
@@ -166,7 +167,8 @@ Signal makeRestaurant(const std::vector<Voice>& people, Chance& chance) {
     return signal;
 }
 
-/// Noise whose power falls with frequency to the power of `slope`. It may swell.
+/// Makes noise whose power falls with the frequency to the power of `slope`. With `swells` it gets
+/// louder and quieter.
 Signal makeHiss(double slope, bool swells, Chance& chance) {
     Signal filter{1};
     while (filter.size() < 256) {
@@ -269,14 +271,14 @@ void Backgrounds::addTo(Signal& signal, float loudness, Chance& chance,
     const auto kind = std::size_t(kinds[chance.below(kinds.size())]);
     std::size_t begin = kind == 0 ? 0 : ends_[kind - 1];
     std::size_t end = ends_[kind];
-    if (begin == end) {  // Nobody has recorded any: made-up ones do.
+    if (begin == end) {  // There are no recordings of this kind, so take artificial noises.
         begin = 0;
         end = noises_.size();
     }
     const Signal& noise = noises_[begin + chance.below(end - begin)];
     const float speed = std::exp(chance.between(-0.35f, 0.35f));
     const float corner = chance.between(0.05f, 0.9f);
-    // How much of what is below the corner is taken away, or comes to it.
+    // How much of the sound below the corner frequency is removed or added.
     const float change = chance.isOneOf(0.5f) ? chance.between(-0.9f, 0) : chance.between(0, 3);
     Signal piece(signal.size());
     auto place = static_cast<double>(chance.below(noise.size()));
@@ -290,7 +292,7 @@ void Backgrounds::addTo(Signal& signal, float loudness, Chance& chance,
         place += speed;
         if (place >= double(noise.size())) place -= double(noise.size());
     }
-    // Quiet parts of a noise stay quieter.
+    // The factor is limited, so that quiet parts of a noise stay quieter.
     const float factor = loudness / std::max(loudnessOf(piece), kLoudness / 100);
     for (std::size_t t = 0; t < signal.size(); ++t) signal[t] += factor * piece[t];
 }

@@ -5,7 +5,7 @@
 
 namespace training {
 
-/// What chance decides about a recording. Each seed gives the same again.
+/// Random choices for a recording. The same seed always gives the same choices.
 class Chance {
 public:
     explicit Chance(unsigned seed) : random_(seed) {}
@@ -13,7 +13,7 @@ public:
     float between(float low, float high) {
         return std::uniform_real_distribution<float>(low, high)(random_);
     }
-    /// About a mean of 0, with a deviation of 1.
+    /// Returns a normally distributed number with the mean 0 and the deviation 1.
     float normal() { return std::normal_distribution<float>()(random_); }
     bool isOneOf(float share) { return between(0, 1) < share; }
     std::size_t below(std::size_t n) { return random_() % n; }

@@ -10,7 +10,7 @@ namespace training {
 
 namespace {
 
-/// Phones that sound alike in some way.
+/// Classes of similar phones.
 const std::vector<std::string> kClasses = {
     "AA AE AH AO AW AY EH ER EY IH IY OW OY UH UW",
     "B CH D DH F G HH JH K L M N NG P R S SH T TH V W Y Z ZH",
@@ -45,14 +45,15 @@ const std::vector<std::string> kClasses = {
     "D T N",
 };
 
-/// How often silence stands at the edge of a word.
+/// How often a word has silence before or behind it.
 constexpr double kSilenceShare = 0.35;
-/// And how much of all speech it is.
+/// How much of all speech is silence.
 constexpr double kSilenceFrames = 0.2;
-/// Its states in the public model, by their length.
+/// How long the states of silence last in the public model, in relation to each other.
 constexpr std::array<double, PublicModel::kStateN> kSilenceStates{12, 8, 6};
 
-/// How often a phone stands somewhere, when every word is said once. Its pronunciations share that.
+/// How often a phone occurs between certain neighbours, if each word of the lexicon is said once.
+/// The pronunciations of a word share its count.
 struct Occurrence {
     Triphone triphone;
     double n;
@@ -73,8 +74,8 @@ std::vector<std::vector<Occurrence>> countTriphones(const Lexicon& lexicon) {
         edge->back() = kSilenceShare;
     }
 
-    // By place, phone and neighbours. Neighbours that the word doesn't have count as silence at
-    // first.
+    // The key consists of place, phone and both neighbours. At the edges of a word, the neighbour
+    // is taken to be silence at first.
     std::map<std::array<int, 4>, double> inWords;
     for (const auto& [word, prons] : lexicon.words) {
         for (const std::vector<int>& pron : prons) {
@@ -150,7 +151,7 @@ double likelihood(const Moments& moments) {
     return -0.5 * moments.n * logs;
 }
 
-/// A leaf that may become a question.
+/// A leaf of a tree, which may be replaced by a question.
 struct Leaf {
     struct Member {
         Triphone triphone;
@@ -172,7 +173,7 @@ struct Leaf {
 
 void findQuestion(Leaf& leaf, const std::vector<Question>& questions,
                   const std::vector<Moments>& states) {
-    // By value first: questions are many, values few.
+    // The sums for each value come first, since there are many questions but few values.
     std::array<std::map<int, Moments>, 3> byValue;
     Moments all;
     for (const Leaf::Member& m : leaf.members) {
@@ -220,7 +221,7 @@ ContextTrees::ContextTrees(const PublicModel& source, const Lexicon& lexicon, in
     parallel(static_cast<int>(leaves.size()),
              [&](int i) { findQuestion(leaves[std::size_t(i)], questions, states); });
 
-    // The question that gains most comes next, whatever its tree.
+    // The next question is always the one that gains most, in whatever tree.
     std::priority_queue<std::pair<double, std::size_t>> next;
     for (std::size_t i = 0; i < leaves.size(); ++i) next.push({leaves[i].gain, i});
     while (static_cast<int>(leaves.size()) + 1 < modelN && next.top().first > 0) {
@@ -244,7 +245,7 @@ ContextTrees::ContextTrees(const PublicModel& source, const Lexicon& lexicon, in
         }
     }
 
-    // The most frequent model of each state has the number 0.
+    // For each state, the most frequent model gets the number 0.
     std::stable_sort(leaves.begin(), leaves.end(), [](const Leaf& a, const Leaf& b) {
         return a.tree != b.tree ? a.tree < b.tree : a.frameN() > b.frameN();
     });

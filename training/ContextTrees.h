@@ -7,42 +7,42 @@
 
 namespace training {
 
-/// A place in a phone's decision tree: a question, or a model.
+/// A node in a phone's decision tree. It is either a question or a model.
 struct TreeNode {
     enum Question { kLeft = -1, kPlace = 0, kRight = 1, kNone = 2 };
 
     int model = -1;
     Question question = kNone;
-    std::uint64_t values = 0;  // The phones, or the places, that lead to `yes`.
+    std::uint64_t values = 0;  // The values that lead to `yes`: phones, or places in the word.
     int yes = -1;
     int no = -1;
 };
 
-/// Which model a phone's state has beside its neighbours. States that sound alike in the public
-/// model share one.
+/// Decision trees that tell which model the state of a phone has between certain neighbours. States
+/// that sound alike in the public model share a model.
 class ContextTrees {
 public:
     static constexpr int kStateN = PublicModel::kStateN;
 
-    /// What a model stands for.
+    /// Tells which speech a model stands for.
     struct Model {
         std::string name;
-        /// States of the public model, and how often each occurs among all up to it.
+        /// The states of the public model, and for each one how often it and all before it occur.
         std::vector<int> states;
         std::vector<double> counts;
     };
 
-    /// Counts how often phones meet in the words of the lexicon.
+    /// Makes the trees with `modelN` models. The words of the lexicon tell how often phones meet.
     ContextTrees(const PublicModel& source, const Lexicon& lexicon, int modelN);
 
-    /// Silence has one model for all states, the last one.
+    /// For all states of silence this is the last model.
     int modelOf(const Triphone& t, int state) const;
     const std::vector<TreeNode>& treeOf(int phone, int state) const {
         return trees_[std::size_t(phone * kStateN + state)];
     }
 
     std::vector<Model> models;
-    /// Of all frames.
+    /// The deviation of the features over all frames.
     std::vector<float> deviation;
 
 private:

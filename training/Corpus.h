@@ -13,43 +13,45 @@
 
 namespace training {
 
-/// A frame has cepstra, then the first and the second differences of the lower ones. Those of the
-/// higher ones hardly tell sounds apart.
+/// The number of values of a frame. It consists of cepstra, then the first and then the second
+/// differences of the lower ones. Differences of higher cepstra are left out, since they hardly
+/// help to tell sounds apart.
 inline constexpr int kCepstrumN = 13;
 inline constexpr int kDifferenceN = 8;
 inline constexpr int kDimN = kCepstrumN + 2 * kDifferenceN;
-/// With the differences of all.
+/// The number of values if all differences are there.
 inline constexpr int kWholeDimN = 3 * kCepstrumN;
-/// Where a value of a frame stands in one with all differences.
+/// Converts the index of a value to its index in a frame with all differences.
 constexpr std::size_t placeInWhole(std::size_t d) {
     return d < kCepstrumN + kDifferenceN ? d : d + kCepstrumN - kDifferenceN;
 }
 
-/// The bands behind the cepstra: how many, and in Hz from where to where.
+/// The frequency bands from which the cepstra are computed: their number, and their limits in Hz.
 inline constexpr int kBandN = 25;
 inline constexpr int kLowestBand = 180;
 inline constexpr int kHighestBand = 7200;
 
-/// A recording with its words and its features, a row of `dimN` for each frame.
+/// A recording with its words and features. There is a row of `dimN` features for each frame.
 struct Utterance {
     std::string id;
     std::vector<std::string> words;
     std::vector<float> features;
     int dimN = kDimN;
 
-    /// The words with blanks between.
+    /// The words with blanks between them.
     std::string text() const;
     int frameN() const { return static_cast<int>(features.size()) / dimN; }
     const float* frame(int t) const { return features.data() + std::ptrdiff_t{t} * dimN; }
 };
 
-/// Recordings of one voice.
+/// The recordings of a speaker.
 struct Voice {
     std::string wavs;
     std::vector<Utterance> utterances;
 };
 
-/// Pronunciations by word. Phones are numbered by their names; the last one is silence.
+/// The pronunciations of words. Phones have numbers in the order of their names; the last one is
+/// silence.
 class Lexicon {
 public:
     explicit Lexicon(const std::string& path);
@@ -62,37 +64,41 @@ public:
     std::map<std::string, std::vector<std::vector<int>>> words;
 };
 
-/// Whether words that a dictionary has keep their pronunciations or get further ones.
+/// What to do with words that the dictionary has already: keep their pronunciations, or add further
+/// ones.
 enum class Known { Keep, Extend };
-/// Adds the words that a dictionary lacks.
+/// Adds the words of the lexicon to the dictionary.
 void addWords(QEL::IDictionary& dictionary, const Lexicon& lexicon, Known known = Known::Keep);
 
-/// Adds a grammar in JSGF and enables it.
+/// Adds a JSGF grammar to the context and enables it.
 void addGrammar(QEL::IRecognizerContextGrammar& context, QEL::IInputStream* jsgf);
 
-/// What turns 16 kHz speech into cepstra, 100 times a second.
+/// Makes the stages of the front end that turn speech at 16 kHz into cepstra, 100 times a second.
 QEL::Ref<QEL::Feature> makeCepstra(unsigned cepstrumN = kCepstrumN);
 QEL::Ref<QEL::Feature> addDifferences(QEL::Feature* cepstra, int differenceN = kDifferenceN);
 
-/// A row of `kDimN` values for each frame of a recording, or of more with more differences.
+/// Computes the features of a recording: a row of `kDimN` values for each frame. With another
+/// `differenceN`, rows are longer or shorter.
 std::vector<float> featuresOf(std::vector<short> samples, int differenceN = kDifferenceN);
 
-/// The samples of a WAV file, or of a file that holds nothing else.
+/// Reads the samples of a WAV file, or of a file that contains only samples.
 std::vector<short> readWav(const std::string& path);
 
-/// The recordings of lists, which have lines of an id and its words, as far as they exist.
+/// Reads lists of recordings. Each line has the id of a recording and its words. Recordings without
+/// a file are left out.
 std::vector<Utterance> listUtterances(const std::vector<std::string>& lists,
                                       const std::string& wavs);
-/// The voices of a list, whose ids begin with their names.
+/// Reads a list and sorts the recordings by speaker. Ids begin with the speaker's name.
 std::vector<Voice> listVoices(const std::string& list, const std::string& wavs);
-/// The recordings with features.
+/// Reads lists of recordings and computes the features of each.
 std::vector<Utterance> readUtterances(const std::vector<std::string>& lists,
                                       const std::string& wavs);
 
-/// The ids of one tenth of each list's recordings: for judging, not for training.
+/// Returns the ids of a tenth of the recordings in each list. These are used for tests, not for
+/// training.
 std::set<std::string> tenthOf(const std::vector<std::string>& lists, int tenth);
 
-/// Runs f(i) for i below n on all processors.
+/// Calls f(i) for each i from 0 to n - 1, on all processors.
 void parallel(int n, const std::function<void(int)>& f);
 
 }  // namespace training

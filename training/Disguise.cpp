@@ -13,7 +13,7 @@ namespace {
 
 using Signal = std::vector<float>;
 
-/// Higher and faster, or lower and slower.
+/// Plays the recording faster and so higher, or slower and lower.
 Signal changePitch(const std::vector<short>& samples, float factor) {
     if (samples.empty()) return {};
     Signal changed(static_cast<std::size_t>(static_cast<float>(samples.size()) / factor));
@@ -30,7 +30,7 @@ Signal changePitch(const std::vector<short>& samples, float factor) {
 
 enum class Keep { High, Low };
 
-/// Leaves what is higher or lower than a frequency (Butterworth's filter of second order).
+/// Removes all frequencies on one side of `frequency`, with a Butterworth filter of second order.
 void filter(Signal& signal, float frequency, Keep keep) {
     const double turn = 2 * std::numbers::pi * frequency / 16000;
     const double slope = std::sin(turn) / std::numbers::sqrt2;
@@ -74,7 +74,7 @@ std::vector<short> disguise(const std::vector<short>& samples, int seed) {
     };
     std::normal_distribution<float> normal;
     Signal signal = changePitch(samples, drawSpeed(random));
-    // Radios and telephones leave little.
+    // Radios and telephones only transmit a narrow band.
     const bool isNarrow = between(0, 1) < 0.5f;
     filter(signal, isNarrow ? between(300, 1500) : between(20, 170), Keep::High);
     filter(signal, isNarrow ? between(2500, 5000) : between(5000, 7500), Keep::Low);

@@ -4,12 +4,13 @@
 
 namespace training {
 
-/// Lets a recording with 16 kHz sound as if somebody else had spoken it, into another device. Each
-/// seed stands for another speaker.
+/// Changes a recording at 16 kHz so that it sounds like another speaker with another microphone.
+/// Each seed stands for a different speaker.
 std::vector<short> disguise(const std::vector<short>& samples, int seed);
-/// How many times as fast as before such a speaker speaks, and how many times as high.
+/// Returns how much faster than in the recording the speaker with this seed speaks, as a factor.
+/// The voice is higher by the same factor.
 float speedOfDisguise(int seed);
-/// The recording played so many times as fast.
+/// Plays the recording faster by the factor `speed`.
 std::vector<short> atSpeed(const std::vector<short>& samples, float speed);
 
 }  // namespace training

@@ -7,7 +7,7 @@
 
 namespace training {
 
-/// Prints the exception that is being handled. Returns what `main` is to return.
+/// Prints the exception that was caught. Returns the exit code for `main`.
 inline int reportFailure() {
     try {
         throw;

@@ -18,18 +18,18 @@
 ///     const Ref<LmNgram8Linear> lm = build::makeLanguageModel(build::readArpa("english.arpa"));
 namespace QEL::build {
 
-/// Logarithms of base 10, as ARPA text has them.
+/// An N-gram with its logarithms to the base 10, as in the ARPA format.
 struct Ngram {
     static constexpr int kMaxOrder = 5;
 
-    std::array<unsigned int, kMaxOrder> words{};  ///< Positions in the table's words.
+    std::array<unsigned int, kMaxOrder> words{};  ///< The indices of the words in the table.
     float score = 0.0f;
     float backoff = 0.0f;
 };
 
 struct NgramTable {
     std::vector<std::string> words;
-    /// By length, from the single words on.
+    /// All N-grams by length, beginning with single words.
     std::vector<std::vector<Ngram>> ngrams;
 };
 
@@ -71,11 +71,11 @@ inline NgramTable readArpa(const std::string& path) {
     return readArpa(in);
 }
 
-/// Turns a table into layers.
+/// Turns a table into the layers of a language model.
 class LanguageModelBuilder {
 public:
-    /// A word that the user adds costs this much and as much as "<UNK>". A decoder still hears it,
-    /// other than one that costs more than 7 in all.
+    /// A word that the user adds costs the sum of this and `kUnkCost`. Decoders can still recognise
+    /// it; they wouldn't if it cost more than 7.
     static constexpr float kAddedWordCost = 3.0f;
     static constexpr float kUnkCost = 3.0f;
 
@@ -127,7 +127,7 @@ public:
     }
 
 private:
-    static constexpr unsigned int kWordLimit = 65536;  // Entries hold 16 bits.
+    static constexpr unsigned int kWordLimit = 65536;  // Entries have 16 bits for a word.
 
     const std::vector<Ngram>& ngramsOf(int length) const {
         return table_.ngrams[static_cast<std::size_t>(length) - 1];
@@ -144,7 +144,7 @@ private:
         return std::equal(a.words.begin(), a.words.begin() + length, b.words.begin());
     }
 
-    /// Frequent words get the low numbers when there are more than N-grams can hold.
+    /// Gives low numbers to frequent words if there are more words than N-grams can hold.
     void numberWords() {
         std::vector<std::string>& words = table_.words;
         std::replace(words.begin(), words.end(), std::string("<unk>"), std::string("<UNK>"));
@@ -200,7 +200,8 @@ private:
         return (history ? history->backoff : 0.0f) + scoreOf(rest, length - 1);
     }
 
-    /// Pruned models may lack the start of an N-gram, which the tree needs.
+    /// Adds N-grams that are missing: the tree needs the beginning of each N-gram, but pruned
+    /// models may lack it.
     void addMissingPrefixes() {
         for (int k = static_cast<int>(table_.ngrams.size()); k > 2; --k) {
             std::vector<Ngram> missing;
@@ -217,7 +218,7 @@ private:
         }
     }
 
-    /// The children of each (length - 1)-gram.
+    /// Counts for each (length - 1)-gram the N-grams that continue it.
     Array<int> countChildren(int length) const {
         const std::vector<Ngram>& children = ngramsOf(length);
         if (length == 2) {
@@ -235,7 +236,7 @@ private:
         return counts;
     }
 
-    /// Codes must reach the lowest logarithm.
+    /// The scale must be large enough for the lowest logarithm.
     float findScale() const {
         float highest = 1.0f;
         for (std::size_t i = 1; i < table_.ngrams.size(); ++i) {
@@ -256,7 +257,8 @@ private:
     unsigned int unk_ = VOCABINDEXNULL;
 };
 
-/// The vocabulary has the words in the table's order, and "<UNK>".
+/// Makes the language model of a table. The vocabulary has the table's words in their order, and
+/// "<UNK>".
 inline Ref<LmNgram8Linear> makeLanguageModel(NgramTable table) {
     return LanguageModelBuilder(std::move(table)).build();
 }

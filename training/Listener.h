@@ -14,10 +14,10 @@
 
 namespace training {
 
-/// A stored recognizer with one grammar, or one that takes down free text.
+/// A recognizer that was read from a file, with a single context: a grammar or dictation.
 class Listener {
 public:
-    /// Words that the recognizer lacks get the pronunciations of a lexicon, if there is one.
+    /// If a lexicon is given, words that the recognizer lacks get their pronunciations from it.
     Listener(const std::string& recognizers, const std::string& grammar,
              const std::string& lexicon = "")
         : resources_(QEL::ResourceManager::construct(recognizers.c_str())),
@@ -40,11 +40,11 @@ public:
         }
     }
 
-    /// How sure results are that hosts accept, unless they say otherwise.
+    /// The lowest confidence of results that hosts accept by default.
     static constexpr float kAccepted = 0.5f;
 
-    /// The words of a recording with 16 kHz that are sure enough. As for hosts, only accepted
-    /// utterances tell how the speaker sounds.
+    /// Returns the words of a recording at 16 kHz, if their confidence is high enough. As with
+    /// hosts, the recognizer only learns the speaker's voice from accepted utterances.
     std::string hear(std::vector<short> recording, float accepted = kAccepted) {
         const QEL::Ref<SampleVector> samples(new SampleVector(std::move(recording), 16000));
         recognizer_->setAudioSource(samples.get());

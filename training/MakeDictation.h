@@ -9,7 +9,7 @@
 
 namespace QEL::build {
 
-/// Pronunciations by word, each with its phones in one text: "hello HH AH L OW".
+/// The pronunciations of words. Each is a text with the word and its phones: "hello HH AH L OW".
 using SpelledWords = std::unordered_multimap<std::string, std::string>;
 
 inline SpelledWords readSpelledWords(const std::string& path) {
@@ -26,14 +26,14 @@ inline SpelledWords readSpelledWords(const std::string& path) {
     return words;
 }
 
-/// Free dictation for a recognizer, by a table of N-grams. Words that nobody can say are only part
-/// of the model. The context joins the recognizer's own ones.
+/// Makes a context for free dictation and adds it to the recognizer. The table has the N-grams.
+/// Words without a pronunciation are in the language model only.
 inline Ref<RecognizerContextDictation> makeDictation(RecognizerSync* recognizer, NgramTable table,
                                                      const SpelledWords& sounds) {
     const Ref<LmNgram8Linear> lm = makeLanguageModel(std::move(table));
     const Ref<AbstractEngineAcoustic>& engine = recognizer->getEngineAcoustic();
     const Ref<AbstractInstMap> units = engine->getInstMap();
-    // They share the vocabulary, or words would get wrong numbers.
+    // Both must have the same vocabulary, so that words have the same numbers.
     const Ref<DictBase> words(new DictBase(lm->vocab.get(), units.get()));
     for (unsigned int word = 0, n = lm->vocab->getSize(); word < n; ++word) {
         const auto [first, last] = sounds.equal_range(lm->vocab->getWord(word).utf8());
@@ -46,16 +46,18 @@ inline Ref<RecognizerContextDictation> makeDictation(RecognizerSync* recognizer,
                                                     engine->getHmmMap().get(), nullptr,
                                                     Ref(new DictExt(words.get())).get()));
     const Ref<RecognizerContextConfig> config(new RecognizerContextConfig);
-    // The model's costs have base 10. A higher penalty loses fast readers' short words, a lower one
-    // adds some to what slow ones say.
+    // The model's costs are logarithms to the base 10, hence the high weight. With a higher
+    // penalty, short words of fast speakers get lost; with a lower one, short words are added to
+    // what slow speakers say.
     config->lmWeight = 14;
     config->lmPenalty = 2;
     config->fillerCost = 1;
-    // Ranges go from fast to thorough. There wider beams hear little more.
+    // The three values are for fast, normal and thorough recognition. Beams that are wider than the
+    // last value hardly find more.
     config->setBeamWidthRange({68, 85, 106});
     config->setWordBeamWidthRange({51, 64, 80});
     config->setHeapBeamWidthRange({30, 30, 40});
-    // More histories of a sound, and more word ends in a frame, take longer and hear the same.
+    // Higher numbers of paths and word ends take more time without better results.
     config->setHeapTopNRange({5, 8, 11});
     config->setTopNRange({12, 20, 28});
     config->setFastMatchWeightRange({3, 2, 1.5f});
@@ -65,7 +67,8 @@ inline Ref<RecognizerContextDictation> makeDictation(RecognizerSync* recognizer,
         "dictation", dictionary.get(), nullptr, Ref(new FsmHybrid(lm.get())).get(), nullptr,
         recognizer->getDefaultRejectionModel().get(), config.get(), recognizer));
     context->setLookaheadLmWeight(config->lmWeight);
-    // Every fifth word is wrong: the right one is often among the alternatives.
+    // About every fifth word is wrong, and the right one is often among the alternatives, so make
+    // these available.
     context->setConfidenceGraphGenerator(recognizer->getDefaultConfidenceGraphGenerator().get());
     return context;
 }

@@ -10,10 +10,10 @@ namespace {
 
 constexpr float kMinVariance = 0.02f;
 constexpr int kMaxGaussN = 64;
-/// How far, in deviations, the halves of a Gaussian lie from its mean.
+/// When a Gaussian is split, how far the halves are from its mean, in deviations.
 constexpr float kSplit = 0.3f;
 constexpr int kStepN = 4;
-constexpr int kLastStepN = 6;  // For each way to share frames.
+constexpr int kLastStepN = 6;  // For each of the two kinds of `Share`.
 
 }  // namespace
 
@@ -148,10 +148,10 @@ void Mixture::adapt(const Frames& frames, double priorFrameN) {
 }
 
 void Mixture::contrast(const std::vector<Weighted>& frames, double priorFrameN) {
-    // A frame that is to fit worse also holds its Gaussian back, with so many times its weight.
-    // Many of them would push it away without end.
+    // Frames that are to fit worse also hold the Gaussian in its place, with this many times their
+    // weight. Without that, many such frames could push it away without end.
     constexpr double kHold = 2;
-    // Variances shrink to no less than this part, and grow no more than they may shrink.
+    // A variance becomes at least this part of its old value, and at most the inverse.
     constexpr double kLeastVariance = 0.7;
     Sums sums{std::vector<double>(std::size_t(n_)), std::vector<double>(means_.size()),
               std::vector<double>(means_.size())};

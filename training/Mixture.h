@@ -6,61 +6,64 @@
 
 namespace training {
 
-/// Gaussians with diagonal covariances. Dimension by dimension, so that all Gaussians of a mixture
-/// are scored side by side.
+/// A mixture of Gaussians with diagonal covariances. Values are stored dimension by dimension, so
+/// that all Gaussians can be scored side by side.
 class Mixture {
 public:
-    /// Rows of `dimN` values.
+    /// Each frame is a row of `dimN` values.
     using Frames = std::vector<const float*>;
 
     explicit Mixture(int dimN = kDimN) : dimN_(dimN) {}
 
-    /// Whose a frame is: of all Gaussians in parts, or of the nearest alone.
+    /// How a frame is shared among the Gaussians: `Parts` gives a part to each one, `Nearest` all
+    /// of it to the nearest one.
     enum class Share { Parts, Nearest };
 
-    /// Fits n Gaussians to the frames. In the end frames are shared as they will be scored.
+    /// Fits n Gaussians to the frames. `last` tells how frames are shared in the last steps; this
+    /// should be the way in which the mixture will be used.
     void fit(const Frames& frames, int n, Share last = Share::Nearest);
-    /// Moves towards other frames. Each Gaussian stays where it is as if so many had put it there.
+    /// Adapts the Gaussians to other frames. The old values of each one count as much as
+    /// `priorFrameN` frames.
     void adapt(const Frames& frames, double priorFrameN);
-    /// A frame that is to fit better, or with a weight below 0 worse.
+    /// A frame that the mixture is to fit better, or worse if the weight is below 0.
     struct Weighted {
         const float* frame;
         float weight;
     };
-    /// Moves towards some frames and away from others. Each Gaussian stays where it is as if so
-    /// many had put it there.
+    /// Moves the Gaussians towards some frames and away from others. The old values of each one
+    /// count as much as `priorFrameN` frames.
     void contrast(const std::vector<Weighted>& frames, double priorFrameN);
-    /// The negative logarithm of the density.
+    /// The negative logarithm of the density at this frame.
     float cost(const float* x) const;
-    /// A Gaussian, and what a frame costs with it alone.
+    /// A Gaussian and what the frame costs if it were the only one.
     struct Nearest {
         int gauss;
         float cost;
     };
-    /// The Gaussian that a frame fits best.
+    /// The Gaussian that fits the frame best.
     Nearest nearest(const float* x) const;
 
     int size() const { return n_; }
     double weight(int g) const { return weights_[std::size_t(g)]; }
     float mean(int g, int d) const { return means_[at(d, g)]; }
     float variance(int g, int d) const { return variances_[at(d, g)]; }
-    /// The cost at the mean, with the Gaussian's weight.
+    /// What a frame costs that is equal to the Gaussian's mean. This includes the weight of the
+    /// Gaussian.
     float constant(int g) const { return constants_[std::size_t(g)]; }
 
 private:
     std::size_t at(int d, int g) const { return std::size_t(d * n_ + g); }
     void resize(int n);
     void split(int g);
-    /// One step of expectation and maximization.
+    /// Does one step of expectation and maximisation.
     void improve(const Frames& frames, Share share = Share::Parts);
     struct Sums {
         std::vector<double> counts;  // By Gaussian.
-        std::vector<double> values;  // As the means.
+        std::vector<double> values;  // In the order of `means_`.
         std::vector<double> squares;
     };
     Sums sumUp(const Frames& frames, Share share) const;
-    /// Moves a Gaussian towards its sums. It stays where it is as if so many frames had put it
-    /// there.
+    /// Adapts a Gaussian to its sums. Its old values count as much as `priorFrameN` frames.
     void move(int g, const Sums& sums, double priorFrameN);
     void updateConstants();
     void distances(const float* x, float* costs) const;
@@ -68,7 +71,7 @@ private:
     int dimN_;
     int n_ = 0;
     std::vector<double> weights_;
-    std::vector<float> means_;  // By dimension and Gaussian.
+    std::vector<float> means_;  // By dimension, then by Gaussian.
     std::vector<float> variances_;
     std::vector<float> precisions_;  // 1 / (2 variance)
     std::vector<float> constants_;

@@ -14,13 +14,13 @@ constexpr int kSecondN = 20;
 constexpr int kColourN = 6;
 constexpr double kLoudness = 2000;  // The mean amplitude of the noises.
 constexpr int kFarQuieter = 100;
-// By how many dB a place is quieter than speech.
+// How much quieter than speech the noise of a place is, in dB.
 constexpr float kLeastDistance = 5;
 constexpr float kGreatestDistance = 35;
 
-/// Noise whose power falls with the frequency to the power of a.
+/// Makes noise whose power falls with the frequency to the power of a.
 std::vector<short> makeNoise(double a, std::mt19937& random) {
-    // White noise through the filter (1 - z^-1)^(-a/2).
+    // Noise of this kind is white noise behind the filter (1 - z^-1)^(-a/2).
     std::vector<float> filter{1};
     while (filter.size() < 1024) {
         const auto k = static_cast<double>(filter.size());
@@ -45,7 +45,7 @@ std::vector<short> makeNoise(double a, std::mt19937& random) {
     return samples;
 }
 
-/// The mean amplitude of the louder half, which is speech.
+/// The mean amplitude of the louder half of the samples, which is the speech.
 double loudnessOf(const std::vector<short>& samples) {
     constexpr std::size_t kSize = 400;
     std::vector<double> energies;
@@ -63,7 +63,7 @@ double loudnessOf(const std::vector<short>& samples) {
 
 using Bands = std::array<float, kBandN>;
 
-/// The cosines between cepstra and bands.
+/// The cosines that convert bands to cepstra.
 const std::array<Bands, kCepstrumN>& cosines() {
     static const auto table = [] {
         std::array<Bands, kCepstrumN> c{};
@@ -103,7 +103,7 @@ Noise::Noise() : noises_(kColourN) {
     parallel(kColourN, [&](int i) {
         std::mt19937 random(static_cast<unsigned>(i));
         noises_[std::size_t(i)] = makeNoise(0.5 * i, random);
-        // The front end takes off loud noise, but not that of quiet rooms.
+        // Make the noises quiet, since the front end removes loud noise.
         std::vector<short> quiet;
         for (short x : noises_[std::size_t(i)]) {
             quiet.push_back(static_cast<short>(x / kFarQuieter));

@@ -8,18 +8,20 @@
 
 namespace training {
 
-/// Adds noise to speech: to cepstra with all their differences, or to recordings.
+/// Adds noise to speech. The speech may be a recording, or frames of cepstra with all differences.
 class Noise {
 public:
-    /// Makes noises of many colours.
+    /// Makes noises with different spectra.
     Noise();
 
-    /// A frame of one of the noises, as loud as the first value says.
+    /// Writes a random frame of noise to x. `loudness` is its first value.
     void draw(std::mt19937& random, float loudness, float* x) const;
-    /// Leaves in x what the front end would hear of both.
+    /// Mixes the frames x and `noise` as the front end would hear them together, and writes the
+    /// result to x.
     static void mix(float* x, const float* noise);
-    /// Adds a noise to a recording with 16 kHz. Each seed stands for a place with a noise of its
-    /// own, by so much quieter than speech. Recordings with other numbers get other parts of it.
+    /// Adds noise to a recording at 16 kHz. Each seed stands for a place with its own noise, and
+    /// its own distance between speech and noise. `number` is that of the recording: different ones
+    /// get different parts of the noise.
     void addTo(std::vector<short>& samples, unsigned seed, std::size_t number) const;
 
 private:

@@ -8,7 +8,7 @@ std::vector<Voice> listEverybody(const std::string& data, const std::string& lis
                                  const Lexicon& lexicon) {
     std::vector<Voice> people = listVoices(data + "/people/list.txt", data + "/people");
     Voice& known = people.emplace_back(data + "/wav");
-    // Her numbers and commands only judge.
+    // Her numbers and commands are left out, since they are only used for tests.
     known.utterances = listUtterances({lists + "/sentences.txt", lists + "/words.txt"}, known.wavs);
     const auto isUnknown = [&](const std::string& word) { return !lexicon.words.contains(word); };
     for (Voice& person : people) {

@@ -7,14 +7,15 @@
 
 namespace training {
 
-/// How many models the recognizer of words has.
+/// The number of models in the recognizer of words.
 inline constexpr int kModelN = 2000;
-/// A network sees more cepstra than models of Gaussians do. Files hold them times a scale.
+/// The number of cepstra in frames for the network, which uses more of them than models of
+/// Gaussians do. In files, the values are multiplied by a scale.
 inline constexpr int kFrameCepstrumN = 20;
 inline constexpr float kFrameCepstrumScale = 50;
 
-/// All from whom the recognizer learns: people, and last the known speaker. Without sentences that
-/// have words which the lexicon lacks.
+/// Lists all speakers from whom the recognizer learns; the known speaker is the last one. Sentences
+/// with words that the lexicon lacks are left out.
 std::vector<Voice> listEverybody(const std::string& data, const std::string& lists,
                                  const Lexicon& lexicon);
 

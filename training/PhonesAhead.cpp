@@ -13,31 +13,33 @@ namespace training {
 
 namespace {
 
-/// As far as the search looks in huge grammars: the window of the fast match, and frames behind it.
+/// How many frames the search looks ahead in huge grammars: the window of the fast match, and the
+/// frames behind it.
 constexpr int kFrameN = 4 + QEL::PassageMatch::kFurthestN;
-/// Of the second phone. Any phones may come behind them.
+/// How many frames of the second phone count. Behind these, any phones may follow.
 constexpr int kFollowingN = QEL::PassageMatch::kFollowingN;
 constexpr int kStepN = 1000;
-constexpr int kMomentN = 256;    // That each step learns from.
-constexpr int kBeginningN = 96;  // Of these. In the others the phone goes on.
-constexpr int kPartN = 16;       // Of them, for the processors.
-/// Phones that begin last so many frames at least. With 1, large grammars lose more right words.
+constexpr int kMomentN = 256;  // How many moments each step learns from.
+// In so many of these moments the phone begins. In the others, it has begun before.
+constexpr int kBeginningN = 96;
+constexpr int kPartN = 16;  // A step is cut into so many parts for the processors.
+/// Phones that begin last at least this many frames. With 1, large grammars lose more right words.
 constexpr int kLeastFrameN = 6;
 /// Costs are multiplied by this before they become probabilities.
 constexpr float kScale = 0.2f / kLikelihoodScale;
-/// Of what Gaussians cost that are fitted to the frames alone.
+/// At the beginning, Gaussians that are fitted to single frames have their costs multiplied by
+/// this.
 constexpr float kFirstScale = 0.6f * kLikelihoodScale;
-/// Of the costs that come out.
+/// The costs of the result are multiplied by this.
 constexpr float kLastScale = 1.1f;
 constexpr float kLeastWeight = 1e-4f;
-/// As if each pair had been said so many times more.
+/// Each pair of phones counts as if it had been said so many times more.
 constexpr double kPriorPairN = 5;
 
-/// By dimension and phone, so that all phones are scored side by side.
+/// Sorted by dimension, then by phone, so that all phones can be scored side by side.
 using Values = std::vector<float>;
 
-/// What a frame costs in a phone: its constant, and the squares of its distances from the mean,
-/// each multiplied by the dimension's slope first.
+/// The phones' Gaussians. A frame costs `constants` plus the sum of (slope * (x - mean))^2.
 struct Phones {
     Values slopes;
     Values means;
@@ -46,14 +48,15 @@ struct Phones {
     std::array<Values*, 3> all() { return {&slopes, &means, &constants}; }
 };
 
-/// A frame with its phone and the one behind it.
+/// A frame of a recording, its phone, and the phone that follows.
 struct Moment {
-    const float* frames;  // This one and those that come next.
+    const float* frames;  // This frame and those behind it.
     int phone;
     int next;
 };
 
-/// Steps downhill, for each value as far as its former slopes allow.
+/// Lowers the error in steps (the method "Adam"). The steps of each value depend on its earlier
+/// slopes.
 class Descent {
 public:
     Descent(std::size_t n, float rate) : means_(n), squares_(n), rate_(rate) {}
@@ -90,8 +93,8 @@ public:
 private:
     void fitToFrames();
     void listMoments();
-    /// Adds what would help the phones of a moment against all other pairs. The first one lasts so
-    /// many frames.
+    /// Adds the slopes that make the phones of this moment more probable than all other pairs. The
+    /// first phone lasts at least `leastFrameN` frames.
     void addGradient(const Moment& moment, int leastFrameN, Phones& gradient) const;
 
     std::size_t at(std::size_t row, std::size_t phone) const { return row * phoneN_ + phone; }
@@ -103,10 +106,11 @@ private:
     std::mt19937 random_;
     Phones phones_;
     const ValueRange range_;
-    std::vector<std::vector<float>> frames_;  // By recording, within the range.
+    std::vector<std::vector<float>> frames_;  // The frames of each recording, limited to the range.
     std::vector<Moment> beginnings_;
     std::vector<Moment> moments_;
-    Values pairCosts_;  // By phone and the next one, how rare they are.
+    // For each phone and each next phone what the pair costs, since rare pairs are less probable.
+    Values pairCosts_;
 };
 
 Fit::Fit(const std::vector<SpokenFrames>& recordings, int phoneN, int dimN, ValueRange range,
@@ -175,7 +179,7 @@ void Fit::listMoments() {
 
 void Fit::addGradient(const Moment& moment, int leastFrameN, Phones& gradient) const {
     const std::size_t n = phoneN_;
-    // By frame and phone: what it costs beyond the best one.
+    // By frame and phone: how much more the frame costs than in the best phone.
     Values costs(kFrameN * n);
     std::array<std::size_t, kFrameN> best;
     for (std::size_t t = 0; t < kFrameN; ++t) {
@@ -194,11 +198,11 @@ void Fit::addGradient(const Moment& moment, int leastFrameN, Phones& gradient) c
         const float least = row[best[t]];
         for (std::size_t p = 0; p < n; ++p) row[p] -= least;
     }
-    // Of all frames before one.
+    // For each frame the sum of the costs before it.
     Values sums((kFrameN + 1) * n);
     for (std::size_t i = 0; i < costs.size(); ++i) sums[i + n] = sums[i] + costs[i];
 
-    // By pair: the lowest cost, and where the second phone begins then.
+    // For each pair of phones the lowest cost, and the frame where the second phone begins then.
     Values pairs(n * n, 1e30f);
     std::vector<int> places(n * n);
     for (int place = leastFrameN; place <= kFrameN; ++place) {
@@ -219,7 +223,7 @@ void Fit::addGradient(const Moment& moment, int leastFrameN, Phones& gradient) c
     float sum = 0;
     for (float& pair : pairs) sum += pair = std::exp(lowest - pair);
 
-    // How much higher the cost of each frame and phone is to be.
+    // For each frame and phone how much its cost should rise.
     Values wishes(kFrameN * n);
     for (std::size_t p = 0; p < n; ++p) {
         for (std::size_t q = 0; q < n; ++q) {
@@ -264,7 +268,8 @@ std::vector<QEL::build::Gauss> Fit::run() {
         for (int i = 0; i < kMomentN; ++i) {
             moments.push_back(draw(i < kBeginningN ? beginnings_ : moments_));
         }
-        // Summed up in parts, in their order, so that any number of processors finds the same.
+        // The parts are added up in their order, so that the result doesn't depend on the number of
+        // processors.
         const Phones zeros{Values(phones_.slopes.size()), Values(phones_.means.size()),
                            Values(phones_.constants.size())};
         std::vector<Phones> parts(kPartN, zeros);

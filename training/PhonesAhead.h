@@ -7,16 +7,16 @@
 
 namespace training {
 
-/// The values that coded models tell apart. What lies beyond counts as its end.
+/// The range of values that coded models can store. Values beyond it are moved to its end.
 struct ValueRange {
     float lowest;
     float highest;
     float greatestPrecision;
 };
 
-/// Fits one Gaussian to each phone, for large grammars to look ahead with. What matters to them are
-/// not single frames: in those that come next, the phone that was said and the one behind it are to
-/// cost less than all other pairs. The last phone is silence.
+/// Fits a Gaussian to each phone, for the look-ahead of large grammars. Single frames don't matter
+/// there. Instead, over the next frames, the phone that was said and the one behind it must cost
+/// less than all other pairs. The last phone is silence.
 std::vector<QEL::build::Gauss> fitPhonesAhead(const std::vector<SpokenFrames>& recordings,
                                               int phoneN, int dimN, ValueRange range,
                                               unsigned seed);

@@ -10,7 +10,7 @@
 
 namespace training {
 
-/// Where in its word a phone stands.
+/// The place of a phone in its word.
 enum Place { kInside, kFirst, kLast, kOnly, kPlaceN };
 
 inline Place placeOf(std::size_t i, std::size_t phoneN) {
@@ -18,7 +18,7 @@ inline Place placeOf(std::size_t i, std::size_t phoneN) {
     return i == 0 ? kFirst : i + 1 == phoneN ? kLast : kInside;
 }
 
-/// A phone with its neighbours.
+/// A phone with its two neighbours.
 struct Triphone {
     int left;
     int phone;
@@ -26,7 +26,7 @@ struct Triphone {
     Place place;
 };
 
-/// Means and variances of some frames with all differences, or of what they stand for.
+/// The means and variances of frames with all differences.
 struct Moments {
     void add(const Moments& other, double weight) {
         n += weight * other.n;
@@ -43,22 +43,22 @@ struct Moments {
     std::array<double, kWholeDimN> square{};
 };
 
-/// The acoustic model of Debian's package pocketsphinx-en-us, which very many speakers trained. Its
-/// values are converted to those of our front end, less the mean of an utterance.
+/// The acoustic model of Debian's package pocketsphinx-en-us, which was trained with very many
+/// speakers. Its values are converted to those of our front end, without the mean of an utterance.
 class PublicModel {
 public:
     static constexpr int kStateN = 3;
 
-    /// The phones are numbered as in `phones`, the last of which is silence.
+    /// `phones` gives the phones their numbers. The last one must be silence.
     PublicModel(const std::string& directory, const std::vector<std::string>& phones);
 
     int getStateN() const { return stateN_; }
     int stateOf(const Triphone& t, int state) const;
     Moments momentsOf(int state) const;
-    /// Draws a frame of a state, with all differences.
+    /// Draws a random frame of a state, with all differences.
     void draw(int state, std::mt19937& random, float* x) const;
 
-    /// Our cepstra of an average utterance.
+    /// The mean of our cepstra in an average utterance.
     std::array<float, kCepstrumN> mean;
 
 private:
@@ -70,21 +70,22 @@ private:
     void readWeights(const std::string& path);
     void readMean(const std::string& path);
     std::size_t keyOf(int place, int phone, int left, int right) const;
-    /// The place of the Gaussian's first value.
+    /// The index of the Gaussian's first value.
     std::size_t gaussAt(int state, int stream, int gauss) const;
     const float* sharesOf(int state, int stream) const {
         return shares_.data() + std::size_t(state * kStreamN + stream) * kGaussN;
     }
 
-    int phoneN_ = 0;  // Of the public model.
+    int phoneN_ = 0;  // How many phones the public model has.
     int stateN_ = 0;
-    std::vector<int> phones_;     // By ours.
-    std::vector<int> sequences_;  // By triphone, -1 for those that are missing.
-    std::vector<std::array<std::int16_t, kStateN>> states_;  // By sequence.
-    std::vector<int> codebooks_;                             // By state.
+    std::vector<int> phones_;     // For each of our phones the number in the public model.
+    std::vector<int> sequences_;  // The sequence of states for each triphone, -1 for missing ones.
+    std::vector<std::array<std::int16_t, kStateN>> states_;  // The states of each sequence.
+    std::vector<int> codebooks_;                             // The codebook of each state.
     std::vector<float> means_;
     std::vector<float> deviations_;
-    std::vector<float> shares_;  // Of each Gaussian and all before it, in a state's stream.
+    // For each Gaussian of a state's stream the weight of it and all before it.
+    std::vector<float> shares_;
 };
 
 }  // namespace training

@@ -14,7 +14,7 @@
 /// Makes the parts of a recognizer out of plain numbers, for the trainer and for tests.
 namespace QEL::build {
 
-/// An object from the stored form that f(ObjectOutputStream*) writes.
+/// Makes an object by reading what f(ObjectOutputStream*) has written.
 template <class T, class... P, class F>
 auto fromStream(F f, P... p) {
     const Ref<MemoryOutputStream> memory(new MemoryOutputStream(4096));
@@ -33,7 +33,7 @@ struct Unit {
     static constexpr int kNone = 255;
 
     std::string name;
-    std::vector<int> values;  // One for each attribute.
+    std::vector<int> values;  // One value for each attribute.
 };
 
 inline Ref<ImmutableInstMap> makeInstMap(const std::vector<Attribute>& attributes,
@@ -60,7 +60,7 @@ inline Ref<ImmutableInstMap> makeInstMap(const std::vector<Attribute>& attribute
     });
 }
 
-/// Builds decision trees from the leaves up. A code stands for a leaf or a question.
+/// Builds decision trees, beginning with the leaves. Leaves and questions have codes.
 class TreeBuilder {
 public:
     static constexpr int kState = -128;
@@ -73,13 +73,15 @@ public:
     };
 
     static std::uint16_t leaf(int model) { return static_cast<std::uint16_t>(0x8000 | model); }
-    /// The mask has a bit for each value + 1 that leads to `yes`, and bit 0 for no value.
+    /// Adds a question and returns its code. The mask tells which values lead to `yes`: bit 0
+    /// stands for a missing value, bit i + 1 for the value i.
     std::uint16_t ask(int offset, int attribute, std::uint64_t mask, std::uint16_t no,
                       std::uint16_t yes) {
         questions_.push_back({offset, attribute, mask, no, yes});
         return static_cast<std::uint16_t>(questions_.size() - 1);
     }
-    /// The first question leads to children[0] without a value, else to children[value + 1].
+    /// Makes the tree. Its root asks for an attribute: a missing value leads to children[0], the
+    /// value i to children[i + 1].
     Ref<ImmutableInducerTree> make(AbstractInstMap* units, Modeler* modeler, int offset,
                                    int attribute, const std::vector<std::uint16_t>& children,
                                    Widths widths) const {
@@ -118,7 +120,8 @@ private:
     std::vector<Question> questions_;
 };
 
-/// A Gaussian as the models score it: the sum of precision * (x - mean)^2 and the weight.
+/// A Gaussian in the form that models need. A frame costs the sum of precision * (x - mean)^2, plus
+/// the weight.
 struct Gauss {
     std::vector<float> mean;
     std::vector<float> precision;
@@ -130,7 +133,8 @@ struct GaussMixture {
     std::vector<Gauss> gauss;
 };
 
-/// `sumAll` scores the sum over a mixture's Gaussians, not the best one.
+/// With `sumAll`, the score of a mixture is the sum over its Gaussians, otherwise that of the best
+/// one.
 inline Ref<MixGaussDiagMap32> makeModels(const std::vector<GaussMixture>& mixtures, bool sumAll) {
     const int dimN = static_cast<int>(mixtures[0].gauss[0].mean.size());
     int gaussN = 0;
@@ -169,7 +173,7 @@ inline Ref<MixGaussDiagMap32> makeModels(const std::vector<GaussMixture>& mixtur
     });
 }
 
-/// Models whose costs come from a function of the frame's number and the model.
+/// Models whose scores are computed by a function of the frame's number and the model.
 class FunctionModeler : public ModelerFeature {
 public:
     using Cost = std::function<ModelScore(int frame, int model)>;
@@ -193,12 +197,12 @@ private:
     String noName_;
 };
 
-/// Answers from a function of the context.
+/// An inducer that calls a function of the context.
 class FunctionInducer : public Inducer {
 public:
     using Answer = std::function<int(const FlatContext&)>;
 
-    /// Sees this far to both sides, also into the next word.
+    /// `width` is how many sounds it sees on both sides, also in neighbouring words.
     FunctionInducer(AbstractInstMap* units, Modeler* modeler, int width, Answer answer)
         : Inducer(units, modeler, static_cast<short>(width), static_cast<short>(width)),
           answer_(std::move(answer)) {

@@ -7,7 +7,7 @@
 
 namespace training {
 
-/// The samples of a vector.
+/// A stream that reads the samples of a vector.
 class SampleVector : public QEL::ISampleStream {
 public:
     SampleVector(std::vector<short> samples, unsigned int rate)

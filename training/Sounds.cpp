@@ -13,9 +13,9 @@ namespace {
 
 constexpr int kRate = 16000;
 constexpr int kSampleN = kRate * 3 / 2;
-/// Pitch, loudness and resonances change from block to block.
+/// Pitch, loudness and resonances change every so many samples.
 constexpr int kBlock = 80;
-constexpr double kHighest = 7500;  // Hz
+constexpr double kHighest = 7500;  // In Hz.
 constexpr double kTurn = 2 * std::numbers::pi;
 
 using Samples = std::vector<float>;
@@ -27,7 +27,8 @@ public:
     double between(double low, double high) {
         return std::uniform_real_distribution<double>(low, high)(random_);
     }
-    /// As often between 100 and 200 as between 1000 and 2000.
+    /// Returns a random number whose logarithm is evenly distributed: it lies between 100 and 200
+    /// as often as between 1000 and 2000.
     double betweenRatios(double low, double high) {
         return std::exp(between(std::log(low), std::log(high)));
     }
@@ -39,7 +40,7 @@ private:
     std::mt19937 random_;
 };
 
-/// Goes through points at random times.
+/// A curve through points at random times.
 class Curve {
 public:
     template <class F>
@@ -47,7 +48,7 @@ public:
         for (int i = 0; i < n; ++i) points_.push_back({chance.between(0, 1), value()});
         std::sort(points_.begin(), points_.end());
     }
-    /// At a part of the whole time.
+    /// The value at a time from 0 to 1.
     double at(double time) const {
         const auto next = std::upper_bound(points_.begin(), points_.end(), std::pair(time, 1e9));
         if (next == points_.begin()) return next->second;
@@ -61,7 +62,7 @@ private:
     std::vector<std::pair<double, double>> points_;
 };
 
-/// What a throat or a body lets through.
+/// The resonances of a throat or another body.
 class Resonances {
 public:
     Resonances(Chance& chance, int n) {
@@ -88,7 +89,8 @@ private:
     std::vector<Peak> peaks_;
 };
 
-/// A gliding and trembling tone with its harmonics: an animal or an instrument.
+/// Makes a tone with harmonics that changes its pitch and trembles, like that of an animal or an
+/// instrument.
 Samples drawCry(Chance& chance) {
     const double pitch = chance.betweenRatios(50, 3500);
     const double glide = chance.between(0, 0.3);
@@ -126,7 +128,7 @@ Samples drawCry(Chance& chance) {
     return sound;
 }
 
-/// Adds what a body makes of the sound that reaches it. Frequency and width are in Hz.
+/// Adds the resonance of a body that the sound `source` excites. Frequency and width are in Hz.
 void ring(const Samples& source, double frequency, double width, double height, Samples& sound) {
     const double turn = kTurn * frequency / kRate;
     const double decay = std::exp(-std::numbers::pi * width / kRate);
@@ -141,13 +143,13 @@ void ring(const Samples& source, double frequency, double width, double height, 
     }
 }
 
-/// Something that is struck again and again, and rings at some frequencies.
+/// Makes the sound of something that is struck several times and rings at some frequencies.
 Samples drawKnocks(Chance& chance) {
     Samples strokes(kSampleN);
     const double gap = chance.betweenRatios(0.03, 1.2);
     for (double time = chance.between(0, 0.3); time < 1.5; time += gap * chance.between(0.6, 1.4)) {
         const double height = chance.between(0.3, 1);
-        // A click, or a scratch that dies away.
+        // The stroke is either a click or a scratch that fades away.
         const double length = chance.isOneOf(0.5) ? 0 : chance.between(0.003, 0.05) * kRate;
         const int from = static_cast<int>(time * kRate);
         strokes[std::size_t(from)] += static_cast<float>(height);
@@ -167,7 +169,7 @@ Samples drawKnocks(Chance& chance) {
     return sound;
 }
 
-/// Breath, wind and water: noise that resonances colour.
+/// Makes noise with resonances, like breath, wind or water.
 Samples drawHiss(Chance& chance) {
     const Curve loudness(chance, chance.among(2, 11),
                          [&] { return std::exp(chance.between(-4, 0)); });
@@ -188,7 +190,7 @@ Samples drawHiss(Chance& chance) {
     return sound;
 }
 
-/// Machines: some steady tones, which may go on and off.
+/// Makes the sound of machines: steady tones, which may go on and off.
 Samples drawHum(Chance& chance) {
     Samples sound(kSampleN);
     for (int n = chance.among(1, 4); n > 0; --n) {
@@ -222,7 +224,7 @@ std::vector<short> drawSound(int seed) {
                     : kind < 0.9  ? drawKnocks(chance)
                                   : drawHum(chance);
     scale(sound, std::pow(10, chance.between(1.8, 3.6)));
-    // The room is never silent.
+    // Add a little noise, since no room is silent.
     const double colour = chance.between(0, 0.98);
     Samples room;
     double last = 0;

@@ -4,8 +4,8 @@
 
 namespace training {
 
-/// A made-up sound that is no speech: a cry of an animal, a tone of an instrument, a knock, a hum
-/// or a beep. Each seed gives another one, at 16 kHz.
+/// Makes a sound that isn't speech, at 16 kHz: the cry of an animal, the tone of an instrument, a
+/// knock, a hum or a beep. Each seed gives a different one.
 std::vector<short> drawSound(int seed);
 
 }  // namespace training

@@ -18,7 +18,8 @@ constexpr float kRate = 16000;
 }  // namespace
 
 std::vector<short> overTelephone(const std::vector<short>& samples) {
-    // A windowed sinc: the filter's half, from the middle on.
+    // The filter is a windowed sinc. It is symmetric, so only its second half is stored, from the
+    // middle on.
     constexpr double kHighest = 3600;
     constexpr std::size_t kHalf = 47;
     std::vector<float> filter;
@@ -51,12 +52,12 @@ std::vector<short> acrossRoom(const std::vector<short>& samples, int room) {
     const auto between = [&](float low, float high) {
         return std::uniform_real_distribution<float>(low, high)(random);
     };
-    // Echoes sink by 60 dB in so many seconds.
+    // The time in which echoes become 60 dB quieter.
     const float seconds = between(0.15f, 0.7f);
-    // How loud all together are beside the voice itself.
+    // The loudness of all echoes together, compared to the voice.
     const float loudness = std::pow(10.0f, between(-8, 4) / 20);
     const float first = between(0.002f, 0.01f);
-    // Furniture and walls swallow high sounds.
+    // How much of high sounds is left, since furniture and walls absorb them.
     const float brightness = between(0.3f, 0.9f);
 
     constexpr float kGreatestGap = 28;
@@ -71,7 +72,7 @@ std::vector<short> acrossRoom(const std::vector<short>& samples, int room) {
             echoes[t] += gain * static_cast<float>(samples[t - delay]);
         }
     }
-    // The filter below leaves so much of white noise.
+    // The part of white noise that passes the filter below.
     const float left = std::sqrt(brightness / (2 - brightness));
     const float share = loudness / (std::sqrt(energy) * left);
     const float whole = std::sqrt(1 + loudness * loudness);
@@ -90,7 +91,7 @@ void colour(std::vector<float>& samples, int microphone) {
     for (float hertz : {150.0f, 500.0f, 1500.0f, 3500.0f, 6500.0f}) {
         const float decibels =
             std::clamp(std::normal_distribution<float>(0, 4)(random), -10.0f, 10.0f);
-        // Louder or quieter around one pitch, by a filter with two poles.
+        // A filter with two poles, which makes sounds around one frequency louder or quieter.
         const float gain = std::pow(10.0f, decibels / 40);
         const float turn = 2 * std::numbers::pi_v<float> * hertz / kRate;
         const float width = std::sin(turn) * 0.7f;

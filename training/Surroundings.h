@@ -4,15 +4,16 @@
 
 namespace training {
 
-/// Lets a recording with 16 kHz sound as if it came over a telephone: nothing higher than 3.6 kHz
-/// is left.
+/// Changes a recording at 16 kHz so that it sounds like a telephone: frequencies above 3.6 kHz are
+/// removed.
 std::vector<short> overTelephone(const std::vector<short>& samples);
 
-/// Lets a recording with 16 kHz sound as if it was made some metres away from the speaker: walls
-/// send the voice back, many times and from all sides. Each number stands for another room.
+/// Changes a recording at 16 kHz as if the microphone were some metres away from the speaker, by
+/// adding the echoes of a room. Each number stands for a different room.
 std::vector<short> acrossRoom(const std::vector<short>& samples, int room);
 
-/// Microphones hear some pitches louder than others. Each number stands for another microphone.
+/// Changes samples as microphones do, which make some frequencies louder than others. Each number
+/// stands for a different microphone.
 void colour(std::vector<float>& samples, int microphone);
 
 }  // namespace training

@@ -8,7 +8,7 @@ namespace training {
 
 namespace {
 
-constexpr int kStepN = 8;  // To each side.
+constexpr int kStepN = 8;  // The number of matrices on each side.
 constexpr double kStep = 0.02;
 
 double toMel(double f) { return 1127 * std::log(1 + f / 700); }
@@ -18,7 +18,7 @@ double cosine(std::size_t k, double band) {
     return std::cos(std::numbers::pi * double(k) * (band + 0.5) / kBandN);
 }
 
-/// Where the sound of a band would be without the change, between the first band and the last.
+/// The band from which the sound of this band comes, between the first and the last one.
 double sourceOf(int band, double factor) {
     const double lowest = toMel(kLowestBand);
     const double width = (toMel(kHighestBand) - lowest) / (kBandN + 1);

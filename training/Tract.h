@@ -8,18 +8,18 @@
 
 namespace training {
 
-/// Lets a frame with all differences sound as if another vocal tract had spoken it.
+/// Changes frames with all differences as if the speaker had a longer or shorter vocal tract.
 class Tract {
 public:
-    /// By the cepstrum that it makes.
+    /// Each row makes one cepstrum of the new frame.
     using Matrix = std::array<std::array<float, kCepstrumN>, kCepstrumN>;
 
     Tract();
 
-    /// Raises all resonances by a factor.
+    /// The matrix that multiplies all resonances by `factor`.
     static Matrix matrixFor(double factor);
 
-    /// Its resonances lie up to a sixth higher or lower, seldom so far.
+    /// Changes a frame at random. Resonances become up to a sixth higher or lower, mostly less.
     void change(std::mt19937& random, float* x) const;
 
 private:

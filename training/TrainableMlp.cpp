@@ -7,7 +7,7 @@ namespace {
 using QEL::Matrix;
 using QEL::Vector;
 
-/// The first columns as rows.
+/// Returns the first `cols` columns as rows.
 Matrix<float> turned(const Matrix<float>& m, int cols) {
     Matrix<float> result(cols, m.rows());
     for (int r = 0; r < m.rows(); ++r) {
@@ -16,7 +16,7 @@ Matrix<float> turned(const Matrix<float>& m, int cols) {
     return result;
 }
 
-/// The columns as rows, and a row of ones for the biases.
+/// Returns the columns as rows, and behind them a row of ones for the biases.
 Matrix<float> turnedWithOnes(const Matrix<float>& m) {
     Matrix<float> result = turned(m, m.cols());
     result.adjust(m.cols() + 1, m.rows(), 1.0f);

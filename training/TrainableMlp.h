@@ -4,7 +4,8 @@
 
 namespace training {
 
-/// A `ClassifierMlp` that optimizers can train with classes as targets. Is stored as its base.
+/// A `ClassifierMlp` that can be trained, with classes as targets. It is stored as a
+/// `ClassifierMlp`.
 class TrainableMlp : public QEL::ClassifierMlp {
 public:
     using ClassifierMlp::ClassifierMlp;

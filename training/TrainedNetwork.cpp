@@ -34,7 +34,7 @@ public:
         return QEL::ShortLayer(rows, inputBits);
     }
 
-    /// The last model, silence, has two rows.
+    /// The last model, silence, has two mixtures in the file.
     std::vector<TrainedNetwork::Mixture> readMixtures(int modelN, int gaussN, int dimN) {
         const auto n = std::size_t((modelN + 1) * gaussN);
         const std::vector<float> constants = read<float>(n);

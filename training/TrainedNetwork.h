@@ -10,33 +10,35 @@
 
 namespace training {
 
-/// What the logarithms of likelihoods count: neighbouring frames say much the same again.
+/// The weight of logarithms of likelihoods. It is low, since neighbouring frames are similar and
+/// tell little new.
 inline constexpr float kLikelihoodScale = 0.25f;
 
-/// A recording as the Gaussians see it, and what was said.
+/// The frames of a recording, as the Gaussians get them, and what was said.
 struct SpokenFrames {
-    std::vector<float> values;  ///< In rows.
-    std::vector<int> models;    ///< By frame.
+    std::vector<float> values;  ///< A row for each frame.
+    std::vector<int> models;    ///< The model of each frame.
     std::vector<int> phones;
 };
 
-/// What `fit-gaussians` wrote: a network, and the Gaussians of what it makes of frames.
+/// The result of `fit-gaussians`: a network, and Gaussians for the network's outputs.
 class TrainedNetwork {
 public:
     explicit TrainedNetwork(const std::string& path);
 
-    /// From samples to the values that the Gaussians know.
+    /// Turns samples into the values for the Gaussians.
     QEL::Ref<QEL::Feature> frontEnd;
     std::vector<float> cepstralMean;
     int dimN;
-    /// From the values to how probable each state of each phone is, and last silence: logarithms
-    /// but for what they have in common.
+    /// Computes from these values the probability of each state of each phone, and last of silence.
+    /// The results are logarithms, up to a constant that is the same for all states.
     QEL::ShortLayer states;
     using Mixture = std::vector<QEL::build::Gauss>;
-    /// By model: how frames are spread, and what tells the models apart.
+    /// For each model a mixture: `fitted` follows the distribution of frames, `taught` was trained
+    /// to tell the models apart.
     std::vector<Mixture> fitted;
     std::vector<Mixture> taught;
-    /// Some of what it learnt from, without the phones.
+    /// Some of the frames for training. Their phones are missing.
     std::vector<SpokenFrames> examples;
 };
 

@@ -6,20 +6,20 @@ namespace training {
 
 namespace {
 
-// What part of the drawn frames is in noise, and how loud that is.
+// The part of the frames that get noise, and the loudness of the noise
 constexpr float kNoisy = 0.3f;
 constexpr float kNoisySilence = 0.7f;
 constexpr float kNoiseAlone = 0.7f;
 constexpr float kQuietestAlone = 60;
 constexpr float kQuietest = 180;
 constexpr float kLoudest = 345;
-// What part of them is louder or quieter than the rest, and how much.
+// The part of the frames that are louder or quieter than others, and by how much
 constexpr float kOtherLoudness = 0.4f;
 constexpr float kLoudnessDeviation = 40;
-// What part of the speech comes from other vocal tracts.
+// The part of the speech that is changed as if from another vocal tract.
 constexpr float kOtherTract = 0.5f;
 
-constexpr float kStep = 0.6931472f;  // Staying and going on are as likely.
+constexpr float kStep = 0.6931472f;  // Staying in a state costs the same as going on: log 2.
 constexpr float kSilenceCost = 1.0f;
 constexpr float kNever = 1e30f;
 
@@ -27,7 +27,7 @@ float drawLoudness(std::mt19937& random, float quietest) {
     return quietest + (kLoudest - quietest) * std::uniform_real_distribution<float>()(random);
 }
 
-/// Takes the speaker's own mean off the cepstra.
+/// Subtracts each speaker's mean from the cepstra.
 void takeOffMean(std::vector<Utterance>& utterances) {
     std::array<double, kCepstrumN> mean{};
     double n = 0;
@@ -87,7 +87,7 @@ void Trainer::addNoise(std::mt19937& random, float* whole) const {
 
 void Trainer::fit(int frameN, int gaussN) {
     parallel(static_cast<int>(models_.size()), [&](int m) {
-        // Random numbers of its own, so that the order doesn't matter.
+        // Each model has its own random numbers, so that the order of the models doesn't matter.
         std::mt19937 random(static_cast<unsigned>(m));
         std::vector<float> values(std::size_t(frameN * kDimN));
         Mixture::Frames frames;
@@ -140,7 +140,7 @@ void Trainer::forStates(const std::vector<SpokenPhone>& phones, int frameN, F&& 
 
 std::vector<SpokenPhone> Trainer::align(const std::vector<std::string>& words, int frameN,
                                         const CostOfFrame& costOf) const {
-    // Phones with all phones that may stand before them; -1 is the beginning.
+    // A phone, with all those that may come before it; -1 stands for the beginning.
     struct Stop {
         Triphone triphone;
         std::vector<int> before;

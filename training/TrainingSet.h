@@ -8,16 +8,16 @@
 
 namespace training {
 
-/// All recordings that are learnt from, and the models that their phones have.
+/// All recordings for training, and the models for their phones.
 struct TrainingSet {
-    /// The lists are those of the known speaker.
+    /// `lists` is the folder with the lists of the known speaker.
     TrainingSet(const std::string& data, const std::string& lists, int modelN);
 
-    /// Writes their names, a line for each.
+    /// Writes the names of the models, one in each line.
     void writeModels(const std::string& path) const;
 
     Lexicon lexicon;
-    Lexicon wide;  ///< With all words of the recordings.
+    Lexicon wide;  ///< A lexicon that has all words of the recordings.
     std::vector<Voice> people;
     PublicModel source;
     ContextTrees trees;

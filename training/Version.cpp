@@ -25,7 +25,7 @@ void changeVoice(int seed, Chance& chance, HeardVersion& heard) {
     }
 }
 
-/// It may begin late.
+/// Makes a recording without speech. Its sound may begin late.
 std::vector<short> makeSound(const Backgrounds& backgrounds, Chance& chance) {
     using enum Backgrounds::Kind;
     constexpr std::size_t kLength = std::size_t(12) * 16000;
@@ -63,13 +63,13 @@ HeardVersion hear(std::vector<short> samples, const Version& version,
     }
     Chance chance(seed * 1000 + static_cast<unsigned>(version.number));
     if (version.version > 0 && chance.isOneOf(0.5f)) {
-        // It rings on behind the last word.
+        // Make room for the echoes behind the last word.
         heard.samples.resize(heard.samples.size() + kRingOn);
         heard.samples = acrossRoom(heard.samples, static_cast<int>(chance.below(1000000)));
     }
     if (version.version > 0 && chance.isOneOf(0.07f)) heard.samples = overTelephone(heard.samples);
 
-    // Noise begins long before the speech.
+    // Let the noise begin long before the speech.
     const std::size_t lead = chance.below(version.version == 0 ? 40 : 150);
     const std::size_t tail = chance.below(40);
     Signal signal(heard.samples.size() + (lead + tail) * kFrame);

@@ -7,29 +7,29 @@
 
 namespace training {
 
-/// In music.
+/// The version with music in the background.
 inline constexpr int kInMusic = 14;
-/// Versions from this one on have other voices, too, but no noise.
+/// Versions from this one on have another voice, but no noise.
 inline constexpr int kFirstReader = 20;
-/// From this one on nobody speaks: there is only noise or music.
+/// Versions from this one on have no speech, only noise or music.
 inline constexpr int kFirstWithoutSpeech = 30;
 
-/// A recording as it is heard once: 0 is as it was made, 1 has another voice, and from 2 on there
-/// is noise. Each version of a person is one place with one voice.
+/// Tells how a recording is changed. Version 0 is the original, 1 has another voice, and those from
+/// 2 on have noise. All recordings of a person in the same version have the same place and voice.
 struct Version {
     int person;
     int version;
-    int number;  ///< Of the person's recordings.
+    int number;  ///< The number of the recording among those of the person.
 };
 
 struct HeardVersion {
     std::vector<short> samples;
-    int lead = 0;  ///< Frames before the recording begins.
+    int lead = 0;  ///< How many frames come before the recording.
     float speed = 1;
 };
 
 HeardVersion hear(const Voice& person, const Version& version, const Backgrounds& backgrounds);
-/// The same for a part of the recording.
+/// Does the same with samples, such as a part of the recording.
 HeardVersion hear(std::vector<short> samples, const Version& version,
                   const Backgrounds& backgrounds);
 

@@ -22,7 +22,7 @@ using namespace training;
 
 constexpr float kCostScale = 256;
 
-/// The number of the phone's state that each model belongs to.
+/// For each model the number of the phone's state that it belongs to.
 std::vector<int> statesOf(const ContextTrees& trees) {
     std::vector<int> states;
     int n = 0;
@@ -38,7 +38,7 @@ struct Recording {
     int number;
     int frameN;
     int lead;
-    std::size_t firstFrame;  ///< Among those of all recordings as they are.
+    std::size_t firstFrame;  ///< The index of its first frame among all frames of version 0.
 };
 
 std::vector<Recording> readRecordings(const std::string& path) {
@@ -70,7 +70,7 @@ std::vector<short> readNumbers(const std::string& path) {
     return numbers;
 }
 
-/// A few words between pauses.
+/// Some words between two pauses.
 struct Phrase {
     int from;
     int to;

@@ -102,7 +102,7 @@ void writeCepstra(const std::vector<Voice>& people, const std::vector<Version>& 
     }
 }
 
-/// Finds the phones with Gaussians for the public model's speakers.
+/// Finds the phones in all recordings, with Gaussians that were fitted to the public model.
 void writeLabels(const std::vector<Voice>& people, const Backgrounds& backgrounds,
                  const Trainer& trainer, const std::string& directory) {
     std::vector<std::vector<short>> labels(people.size());

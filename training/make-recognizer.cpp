@@ -58,8 +58,8 @@ Ref<ImmutableInstMap> makeUnits(const training::Lexicon& lexicon) {
     return build::makeInstMap(attributes, units);
 }
 
-/// Makes one Gaussian of several. Costs are scaled, so those of the densities aren't known: the
-/// weights of a mixture's Gaussians count as equal.
+/// Joins several Gaussians into one. All count the same: their costs are scaled, so their real
+/// weights aren't known.
 class Moments {
 public:
     explicit Moments(int dimN) : sums_(std::size_t(dimN)), squares_(std::size_t(dimN)) {}
@@ -97,8 +97,8 @@ private:
     std::vector<double> squares_;
 };
 
-/// How much less than its model says a frame of silence costs. With more, words in noise lose their
-/// last consonants; with less, noise adds words.
+/// How much the cost of silence is lowered. With a higher value, words in noise lose their last
+/// consonants; with a lower one, words are heard in noise.
 constexpr float kSilenceBonus = 1.2f;
 
 build::GaussMixture makeMixture(const std::string& name,
@@ -115,7 +115,7 @@ Ref<ModelerFeature> makeModels(const ContextTrees& trees, const training::Traine
         mixtures.push_back(
             makeMixture(trees.models[m].name, network.taught[m], isSilence ? kSilenceBonus : 0));
     }
-    // The codes' ranges leave out the few values at their far ends.
+    // These ranges leave out the few values at both ends.
     return new MixGaussDiagMap8Linear(*build::makeModels(mixtures, false), 0.0005f, 0.001f);
 }
 
@@ -123,7 +123,7 @@ std::string phoneOf(const ContextTrees::Model& model) {
     return model.name.substr(0, model.name.find(':'));
 }
 
-/// Looks ahead, so that the search leaves out phones that don't fit what follows.
+/// Makes the look-ahead with which the search drops phones that don't fit the next frames.
 Ref<FastMatch> makeFastMatch(const ContextTrees& trees,
                              const std::vector<build::GaussMixture>& phones,
                              ModelerFeature* detailed) {
@@ -136,16 +136,17 @@ Ref<FastMatch> makeFastMatch(const ContextTrees& trees,
     return fastMatch;
 }
 
-/// The questions of a phone's state, from the leaves up. Returns the code of the first one.
+/// Adds the questions of a phone's state to the tree, beginning with the leaves. Returns the code
+/// of the first question.
 std::uint16_t addTree(build::TreeBuilder& builder, const std::vector<TreeNode>& tree, int node,
                       int silence) {
     const TreeNode& n = tree[std::size_t(node)];
     if (n.question == TreeNode::kNone) return build::TreeBuilder::leaf(n.model);
     const std::uint16_t no = addTree(builder, tree, n.no, silence);
     const std::uint16_t yes = addTree(builder, tree, n.yes, silence);
-    // Phones inside a word have no place.
+    // For phones inside a word, the place is missing.
     if (n.question == TreeNode::kPlace) return builder.ask(0, kPlace, n.values, no, yes);
-    // Where nothing is known about a neighbour it is taken for silence.
+    // An unknown neighbour counts as silence.
     const std::uint64_t mask = n.values << 1 | (n.values >> silence & 1);
     return builder.ask(n.question, kPhone, mask, no, yes);
 }
@@ -176,7 +177,8 @@ Ref<HmmMap> makeHmmMap(const training::Lexicon& lexicon, const ContextTrees& tre
         for (int s = 0; s < 3; ++s) {
             states[s] = addTree(builder, trees.treeOf(p, s), 0, lexicon.silence());
         }
-        // Is it another state than the first, and then the third?
+        // The first question tells the first state from the others, the next one the second from
+        // the third.
         const std::uint16_t later =
             builder.ask(build::TreeBuilder::kState, kState, 0x08, states[1], states[2]);
         children[child] = builder.ask(build::TreeBuilder::kState, kState, 0x0C, states[0], later);
@@ -188,7 +190,8 @@ Ref<HmmMap> makeHmmMap(const training::Lexicon& lexicon, const ContextTrees& tre
     return new HmmMap(topoTree.get(), modelTree.get());
 }
 
-/// What `teach-judge` wrote, or something to begin with, which looks at how probable phones are.
+/// Reads the network that `teach-judge` wrote. Without one, makes a simple network that judges by
+/// the probability of phones.
 RejectionModelPhones::Network readJudge(const std::string& path, const ShortLayer& states) {
     using Phone = RejectionModelPhones::Phone;
     const int phoneN = states.getUnitN() / RejectionModelPhones::kStateN;
@@ -222,7 +225,7 @@ RejectionModelPhones::Network readJudge(const std::string& path, const ShortLaye
         if (!in) throw std::runtime_error("can't read " + path);
         return ShortLayer(rows, kBits);
     };
-    // The last phones may lack examples.
+    // Some phones may have no examples, but the layer needs inputs for all.
     ShortLayer phone = readLayer(Phone::kValueN + phoneN);
     ShortLayer whole = readLayer(0);
     return {std::move(phone), std::move(whole), readLayer(0)};
@@ -240,7 +243,7 @@ Ref<RejectionModel> makeJudge(const ContextTrees& trees, const training::Trained
                                     readJudge(judge, network.states));
 }
 
-/// What a recognizer knows about speech, and what tells how sure it may be.
+/// The acoustic part of a recognizer, and the model that judges its results.
 struct Speech {
     build::Acoustics acoustics;
     Ref<RejectionModel> judge;
@@ -251,24 +254,26 @@ void install(const training::Lexicon& lexicon, const training::Lexicon& moreWord
     const Ref<RecognizerSync> recognizer = build::makeRecognizer(speech.acoustics);
     const Ref<RecognizerContextConfig> config(new RecognizerContextConfig);
     config->costCacheSize = config->fsmCacheSize = 50;
-    // Ranges go from fast to thorough. Wider beams than in their middle take more time and find
-    // hardly more.
+    // The three values are for fast, normal and thorough recognition. Beams wider than the second
+    // value take more time and hardly find more.
     config->setBeamWidthRange({130, 150, 200});
     config->wordBeamWidth = 126;
     config->heapBeamWidth = 105;
-    // With some hundred phrases, many words end in the same frame, and many phrases go on with the
-    // same word. With half as many of both, strangers' phrases have a tenth more errors. With twice
-    // as many, noise takes a seventh longer.
+    // With some hundred phrases, many words end in the same frame, and many phrases continue with
+    // the same word. With half of both numbers, there are a tenth more errors with unknown
+    // speakers; with twice as many, noise takes a seventh more time.
     config->topN = 100;
     config->heapTopN = 50;
-    // Only grammars with thousands of words have as many paths. With 1000, some lose right phrases.
-    // With 50,000 phrases, the most loses half as many as 1500, and takes six times as long.
+    // Only grammars with thousands of words have so many paths. With 1000 instead of 1500, some
+    // lose right phrases. With 50,000 phrases, 12000 halves the losses of 1500, but takes six times
+    // as long.
     config->setGlobalTopNRange({800, 1500, 12000});
-    // With more, long phrases pass for short ones; with 10, digits are heard that nobody said.
+    // With a higher value, long phrases are mistaken for short ones; with 10, digits are recognised
+    // that nobody said.
     config->lmPenalty = 11;
-    // With 5, speakers in noise or across a room lose words.
+    // With 5 for all, words get lost in noise or across a room.
     config->setFastMatchWeightRange({5, 4, 3});
-    // Seldom cleaned, word ends take 2 MB in ten seconds of noise.
+    // If word ends were cleaned up less often, they would take 2 MB in ten seconds of noise.
     config->cleanUpN = 25;
     recognizer->setDefaultConfiguration(config.get());
     recognizer->setDefaultRejectionModel(speech.judge.get());
@@ -277,7 +282,8 @@ void install(const training::Lexicon& lexicon, const training::Lexicon& moreWord
         RecognizerContextGrammar::construct(recognizer.get());
     training::addWords(*context->getDictionary(), lexicon);
     training::addWords(*context->getDictionary(), moreWords, training::Known::Extend);
-    // What grammars call garbage. Its models are all there are, whatever its pronunciation.
+    // The word that stands for any speech in grammars. It fits all models; its pronunciation
+    // doesn't matter.
     checkedCast<DictionaryBase>(context->getDictionary().get())
         ->addSinglePron(Ref(new WordInfo("%wildcard")).get(), "AH", 0);
     recognizer->setWildcardModelPenalty(ModelScore(2));
@@ -302,7 +308,8 @@ training::ValueRange rangeOf(ModelerFeature* models, int dimN) {
     return range;
 }
 
-/// One Gaussian for each phone, to look ahead with, and another one for large grammars.
+/// Makes two Gaussians for each phone, for looking ahead: one for small grammars and one for large
+/// ones.
 std::vector<build::GaussMixture> makePhones(const ContextTrees& trees,
                                             const training::Lexicon& lexicon,
                                             training::TrainedNetwork& network) {
@@ -317,7 +324,7 @@ std::vector<build::GaussMixture> makePhones(const ContextTrees& trees,
     }
     std::vector<build::GaussMixture> mixtures;
     for (const auto& [name, phone] : phones) mixtures.push_back(phone.make(name));
-    // Both have room in the range that the codes of the first need.
+    // The Gaussians for large grammars must fit into the range of codes that the others need.
     MixGaussDiagMap8Linear coded(*build::makeModels(mixtures, false), 0.0005f, 0.001f);
     const training::ValueRange range = rangeOf(&coded, network.dimN);
     for (build::GaussMixture& mixture : mixtures) {
@@ -361,7 +368,7 @@ Speech learn(const std::string& data, const training::Lexicon& lexicon, const st
     return speech;
 }
 
-/// What a stored recognizer has learnt.
+/// Reads the acoustic part of a stored recognizer.
 Speech inherit(const std::filesystem::path& file, const std::string& judge) {
     const std::string name = file.filename().string();
     const Ref<RecognizerSync> stored = RecognizerSync::construct(

@@ -36,7 +36,7 @@ constexpr Rate kRates[] = {{8000, 80, 256, 4000, 3750, 201211050, "8k"},
 
 class Features : public ORV::FeatureFrameProducerG4Listener {
 public:
-    /// A vector for each frame; frame i begins i shifts after the start.
+    /// Makes a vector for each frame. Frame i begins at i times the shift.
     static std::vector<Vector> of(const Rate& rate, const Samples& samples) {
         Features features(rate);
         features.producer_.nextFramesG4(samples.data(), static_cast<int>(samples.size()));
@@ -55,7 +55,7 @@ private:
     std::vector<Vector> all_;
 };
 
-/// What the segmenter will hear: sounds of all levels in all kinds of noise.
+/// Sounds as the segmenter will hear them: at all levels and in all kinds of noise.
 class Material {
 public:
     std::vector<Vector> speech, silence, melody;
@@ -84,11 +84,11 @@ private:
         return std::uniform_real_distribution<double>(low, high)(random_);
     }
 
-    /// Adds noise of this level, in dB below full scale.
+    /// Adds noise to the sound. `noiseDb` is its level in dB, where 0 is full scale.
     Samples withNoise(const short* sound, std::size_t count, double gain, double noiseDb) {
         const auto start =
             static_cast<std::size_t>(pick(0, static_cast<double>(noise_.size() - count - 1)));
-        // The noise on file has a level of about -14 dB.
+        // The recorded noise has a level of about -14 dB.
         const double noiseGain = std::pow(10, (noiseDb + 14) / 20);
         Samples mixed;
         for (std::size_t i = 0; i < count; ++i) {
@@ -162,7 +162,8 @@ struct Gaussian {
     }
 };
 
-/// k-means with the distances of the Gaussians, then expectation maximisation.
+/// Begins with k-means, using the distances of the Gaussians, and goes on with expectation
+/// maximisation.
 std::vector<Gaussian> train(const std::vector<Vector>& frames) {
     const auto n = static_cast<double>(frames.size());
     Gaussian whole;
@@ -212,7 +213,7 @@ std::vector<Gaussian> train(const std::vector<Vector>& frames) {
         for (std::size_t g = 0; g < kGaussianCount; ++g) {
             const Sums& s = sums[g];
             Gaussian& gaussian = gaussians[g];
-            if (s.count < 20) {  // A new try elsewhere.
+            if (s.count < 20) {  // Too few frames, so begin anew at another place.
                 gaussian = whole;
                 gaussian.mean = frames[random() % frames.size()];
                 gaussian.weight = 1 / n;
@@ -221,7 +222,7 @@ std::vector<Gaussian> train(const std::vector<Vector>& frames) {
                 for (std::size_t d = 0; d < kDimension; ++d) {
                     const double mean = s.sum[d] / s.count;
                     gaussian.mean[d] = static_cast<float>(mean);
-                    // All alike while the means are found.
+                    // All variances are the same while the means are being found.
                     gaussian.variance[d] =
                         round < 6 ? whole.variance[d] / 10
                                   : static_cast<float>(s.squares[d] / s.count - mean * mean);
