@@ -15,7 +15,8 @@ inline constexpr int kFirstReader = 20;
 inline constexpr int kFirstWithoutSpeech = 30;
 
 /// Tells how a recording is changed. Version 0 is the original, 1 has another voice, and those from
-/// 2 on have noise. All recordings of a person in the same version have the same place and voice.
+/// 2 to 19 have noise. All recordings of a person in the same version have the same place and
+/// voice.
 struct Version {
     int person;
     int version;

@@ -15,7 +15,7 @@
 #include "client/segmenter/Utterances.h"
 #include "training/SampleVector.h"
 
-// Everything handles the same seconds of speech, over and over.
+// All benchmarks use the same seconds of speech again and again.
 
 namespace {
 
@@ -39,7 +39,7 @@ void setSeconds(benchmark::State& state, int rate) {
         seconds * static_cast<double>(state.iterations()), benchmark::Counter::kIsRate);
 }
 
-/// Reads blocks of 10 ms to the end.
+/// Reads the whole stream in blocks of 10 ms.
 std::size_t readAll(ISampleStream& stream) {
     short block[160];
     std::size_t all = 0;
@@ -133,7 +133,7 @@ void changeTempoWithSoundTouch(benchmark::State& state) {
         touch.setSampleRate(16000);
         touch.setChannels(1);
         touch.setTempo(1.5);
-        // The same lengths as above.
+        // Uses the same lengths as the benchmarks above.
         touch.setSetting(SETTING_SEQUENCE_MS, 32);
         touch.setSetting(SETTING_SEEKWINDOW_MS, 10);
         touch.setSetting(SETTING_OVERLAP_MS, 16);
@@ -164,7 +164,7 @@ BENCHMARK(findSpeech)
     ->Args({16000, 0})
     ->Args({16000, 1});
 
-// Handing over, in one thread: blocks of 20 ms in, of 10 ms out.
+// Passing samples on, in a single thread: blocks of 20 ms are written, blocks of 10 ms are read.
 
 void handOver(benchmark::State& state) {
     const std::vector<short>& samples = speech(16000);

@@ -14,7 +14,7 @@ namespace {
 constexpr int kSize = 40 * 1024 * 1024;
 constexpr int kPieceSize = 64 * 1024;
 
-/// A component-sized file of numbers that pack about as well as scores do.
+/// A file of the size of a component. Its numbers can be packed about as well as scores.
 const char* packedFile() {
     static const std::string path = [] {
         std::string name =
@@ -45,8 +45,7 @@ void readWithZlib(benchmark::State& state) {
 }
 BENCHMARK(readWithZlib)->Unit(benchmark::kMillisecond);
 
-/// In pieces of the given size: large ones as the object streams ask for, single bytes as the text
-/// readers do.
+/// Reads in pieces of the given size. Object streams use large pieces, text readers single bytes.
 void readWithFileInputStream(benchmark::State& state) {
     const char* path = packedFile();
     const auto pieceSize = static_cast<int>(state.range(0));

@@ -23,7 +23,7 @@ struct StandardHeap {
     std::pmr::synchronized_pool_resource heap;
 };
 
-/// Tree elements that come and go, as in a decoder.
+/// Allocates and frees elements of a tree, as a decoder does.
 template <class Heap>
 void replaceBlocks(benchmark::State& state) {
     Heap heap;

@@ -12,7 +12,7 @@ namespace {
 
 using Key = unsigned long long;
 
-/// State numbers as machines put them together from two halves.
+/// Numbers of states, each made of two halves, as machines do it.
 std::vector<Key> keys(std::size_t n) {
     std::mt19937_64 random(1);
     std::vector<Key> keys(n);
@@ -20,7 +20,7 @@ std::vector<Key> keys(std::size_t n) {
     return keys;
 }
 
-/// The same interface on the standard map.
+/// The same functions on a standard map.
 struct StandardSet {
     int put(Key key) {
         return numbers.try_emplace(key, static_cast<int>(numbers.size())).first->second;
@@ -47,7 +47,7 @@ void put(benchmark::State& state) {
 BENCHMARK(put<OurSet>)->Arg(100)->Arg(10000)->Arg(1000000);
 BENCHMARK(put<StandardSet>)->Arg(100)->Arg(10000)->Arg(1000000);
 
-/// Every other key is absent.
+/// Looks up keys of which every other one is missing.
 template <class Set>
 void getIndex(benchmark::State& state) {
     std::vector<Key> all = keys(static_cast<std::size_t>(state.range(0)));

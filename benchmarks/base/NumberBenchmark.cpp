@@ -8,7 +8,7 @@
 #include "base/Matrix.h"
 #include "base/SampledFunctions.h"
 
-// A row of activations, and the product of a layer of a classifier.
+// Computes a row of activations, and the product of a layer.
 
 namespace {
 

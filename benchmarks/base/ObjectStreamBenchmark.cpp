@@ -12,7 +12,7 @@
 #include "base/ObjectInputStream.h"
 #include "base/ObjectOutputStream.h"
 
-// Files of the size of a large component, read by the object stream and by cereal.
+// Reads files of the size of a large component, with the object stream and with cereal.
 
 namespace QEL {
 namespace {
@@ -59,7 +59,7 @@ std::string pathOf(const char* name) {
     return (std::filesystem::temp_directory_path() / name).string();
 }
 
-/// Writes the file once with f(out) and returns its path.
+/// Writes the file with f(out) at the first call. Returns its path.
 template <class F>
 std::string objectFile(const char* name, F f) {
     const std::string path = pathOf(name);

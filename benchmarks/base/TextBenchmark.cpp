@@ -14,7 +14,7 @@
 namespace QEL {
 namespace {
 
-/// As many words as a large vocabulary holds, one in eight with a letter outside of ASCII.
+/// As many words as in a large vocabulary. One in eight has a letter beyond ASCII.
 const std::vector<std::string>& words() {
     static const std::vector<std::string> all = [] {
         std::vector<std::string> made;

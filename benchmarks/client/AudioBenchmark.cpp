@@ -16,7 +16,7 @@
 #include "client/segmenter/SegmenterG4.h"
 #include "client/segmenter/Utterances.h"
 
-// Everything handles the same seven seconds of speech, over and over.
+// All benchmarks use the same seven seconds of speech again and again.
 
 namespace {
 
@@ -127,7 +127,7 @@ void matchSound(benchmark::State& state) {
 }
 BENCHMARK(matchSound);
 
-/// The distances alone, with a logarithm for each term.
+/// Computes only the distances, with a logarithm for each term.
 void sixLogarithmsForEachFrame(benchmark::State& state) {
     const std::vector<FeatureDic::Point> sound = points(100);
     const std::vector<FeatureDic::Point> frames = points(64);
@@ -145,7 +145,7 @@ void sixLogarithmsForEachFrame(benchmark::State& state) {
 }
 BENCHMARK(sixLogarithmsForEachFrame);
 
-/// Cepstra with their differences, as the models see them.
+/// Collects cepstra with their differences, in the form that models need.
 struct Vectors : FeatureFrameProducerG4Listener {
     Vectors() : producer(8000, 80, 160, 256, 30, 4000, 125, 3750, 12, 32, 3) {
         producer.setFeatureFrameProducerListener(this);
@@ -169,7 +169,7 @@ void scoreMixtures(benchmark::State& state) {
 BENCHMARK(scoreMixtures);
 
 void scoreMixturesWithEigen(benchmark::State& state) {
-    // As many Gaussians; the time doesn't depend on their values.
+    // The same number of Gaussians. Their values are random, since the time doesn't depend on them.
     const Eigen::MatrixXf means = Eigen::MatrixXf::Random(32, 384) * 50;
     const Eigen::MatrixXf precisions = Eigen::MatrixXf::Random(32, 384).cwiseAbs();
     const Eigen::RowVectorXf weights = Eigen::RowVectorXf::Random(384);
@@ -188,7 +188,7 @@ void scoreMixturesWithEigen(benchmark::State& state) {
 BENCHMARK(scoreMixturesWithEigen);
 
 void readPlainFrames(benchmark::State& state) {
-    const std::vector<float> values(12 * 3000);  // 30 seconds.
+    const std::vector<float> values(12 * 3000);  // 30 seconds of values.
     float frame[12];
     for (auto _ : state) {
         QEL::DsrStreamBuffer buffer(16000, 100, 0, false);
@@ -199,7 +199,7 @@ void readPlainFrames(benchmark::State& state) {
 }
 BENCHMARK(readPlainFrames);
 
-/// What a buffer costs that moves the rest to its start after each frame.
+/// Measures a buffer that moves its rest to the beginning after each frame.
 void readPlainFramesFromTheStart(benchmark::State& state) {
     const std::vector<float> values(12 * 3000);
     float frame[12];

@@ -19,7 +19,7 @@ using namespace ORV;
 
 const std::string kBody(320, 'a');
 
-/// Answers each request of one connection with a short message.
+/// A server that answers each request of a connection with a short message.
 class Relay {
 public:
     Relay() {
@@ -95,7 +95,7 @@ void postRequestsWithCurl(benchmark::State& state) {
 }
 BENCHMARK(postRequestsWithCurl)->UseRealTime();
 
-/// From the call until the server's answer to the first frame is there.
+/// Measures the time from the call until the server has answered the first frame.
 void connectToServer(benchmark::State& state) {
     ScriptedServer server([](ScriptedServer::Connection& c) {
         c.receiveFrame();

@@ -13,7 +13,7 @@
 #include "connect/OptimizerGD.h"
 #include "training/TrainableMlp.h"
 
-// Networks as the root of a net tree has one, beside those of FANN.
+// Compares a network of the size that a net tree has at its root with that of the library FANN.
 
 namespace QEL {
 namespace {
@@ -38,7 +38,7 @@ struct Patterns {
     Vector<short> classes;
 };
 
-/// A frame's costs of all children, from new values each time.
+/// Computes the costs of all children for a frame. The values are new each time.
 void evaluate(benchmark::State& state) {
     const Patterns patterns;
     ClassifierMlp network(kClassN, kHiddenN, kInputN);
@@ -61,7 +61,7 @@ fann* newFann() {
     return network;
 }
 
-/// The library for whole numbers has the same names as the other.
+/// FANN's library for whole numbers has functions with the same names as the other one.
 struct FixedFann {
     explicit FixedFann(const std::string& file) {
         void* library = dlopen("libfixedfann.so", RTLD_NOW | RTLD_LOCAL | RTLD_DEEPBIND);
@@ -99,7 +99,7 @@ void evaluateFann(benchmark::State& state) {
 }
 BENCHMARK(evaluateFann);
 
-/// An epoch in steps of 256 patterns.
+/// Trains for an epoch, in steps of 256 patterns.
 void train(benchmark::State& state) {
     const Patterns patterns;
     const Ref<OptimizerGD> optimizer(new OptimizerGD("benchmark"));
@@ -138,7 +138,7 @@ void trainFann(benchmark::State& state) {
 }
 BENCHMARK(trainFann)->Unit(benchmark::kMillisecond);
 
-/// A frame's costs of 484 leaves on 56 levels. Each node has the next one as a child.
+/// Scores a frame in a tree with 484 leaves on 56 levels. Each node has the next one as a child.
 void scoreDeepTree(benchmark::State& state) {
     constexpr int kLeafN = 484;
     constexpr int kLevelN = 56;

@@ -7,7 +7,7 @@
 #include "connect/FeatNet.h"
 #include "feature/FeatFeatureVector.h"
 
-// A frame of a network like the one of the shipped recognizer, beside what would be written with
+// Scores a frame with a network like that of the shipped recognizer, and with one written with
 // Eigen.
 
 namespace QEL {
@@ -19,7 +19,7 @@ constexpr int kFilterN = 8;
 constexpr int kLayers[] = {kCepstrumN * kFilterN, 512, 192, 29};
 constexpr int kFrameN = 1000;
 
-/// Weights with which all layers have values of the same size, half of them 0.
+/// Weights for which the values of all layers have about the same size; half of the values are 0.
 Matrix<float> randomLayer(std::mt19937& random, int unitN, int inputN) {
     Matrix<float> m(unitN, inputN + 1);
     std::normal_distribution<float> normal(0, std::sqrt(2.0f / static_cast<float>(inputN)));
@@ -45,7 +45,7 @@ struct Net {
     std::vector<float> cepstra = std::vector<float>(kFrameN * kCepstrumN);
 };
 
-/// Never ends.
+/// A stream that repeats its frames without end.
 class Repetition : public IDsrStream {
 public:
     explicit Repetition(const std::vector<float>& values) : values_(values) {}

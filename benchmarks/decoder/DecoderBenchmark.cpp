@@ -16,17 +16,17 @@
 #include "training/RecognizerBuilder.h"
 #include "word/Vocab.h"
 
-// The first pass of PocketSphinx and our search over the same words, with the same models and the
-// same scores of the same speech. Items are evaluated HMMs.
+// Compares the first pass of PocketSphinx with our search. Both have the same words, models and
+// scores of the same speech. The items are HMMs that were evaluated.
 
 namespace QEL {
 namespace {
 
-/// Takes the scores from a table.
+/// Models whose scores come from a table.
 class StoredScores : public build::FunctionModeler {
 public:
     explicit StoredScores(const SphinxTask& task) : FunctionModeler(task.senoneN(), nullptr) {
-        // They are logarithms of the base 1.0001, shifted by ten bits.
+        // Scores are logarithms to the base 1.0001, shifted by ten bits.
         for (const SphinxTask::Utterance& utterance : task.utterances) {
             utterances.emplace_back();
             for (const auto& frame : utterance.scores) {
@@ -43,13 +43,13 @@ public:
         for (unsigned int i = 0; i < n; ++i) costs[i] = row[models[i]];
     }
 
-    std::size_t utterance = 0;  ///< Of which the scores are.
+    std::size_t utterance = 0;  ///< The utterance whose scores are used.
 
 private:
     std::vector<std::vector<std::vector<ModelScore>>> utterances;
 };
 
-/// Any word may follow any other.
+/// A machine in which any word may follow any other one.
 class WordLoop : public Fsm, public FixedCostFsm {
 public:
     explicit WordLoop(Vocab* vocab) : vocab(vocab), all(new FsmArrayArcIterator) {}
@@ -70,9 +70,9 @@ void sortArcs(Array<FsmCfgArc>& arcs) {
               [](const FsmCfgArc& a, const FsmCfgArc& b) { return a.inpLabel < b.inpLabel; });
 }
 
-/// The task of a `SphinxTask` for our search.
+/// Makes the task of a `SphinxTask` for our search.
 struct EnglishSearch {
-    /// With a word of the user's that the dictionary lacks.
+    /// `addedWord` is a word that the user adds, since the dictionary lacks it.
     EnglishSearch(const SphinxTask& task, const char* addedWord, std::vector<const char*> sounds)
         : EnglishSearch(task) {
         Array<unsigned short> pron;
@@ -120,7 +120,7 @@ struct EnglishSearch {
             Array<unsigned short> pron;
             for (int p : word.phones) pron.pushBack(static_cast<unsigned short>(p));
             dict->append(w, pron, ModelScore(0));
-            // Further ways to say a word come right behind the first.
+            // Further pronunciations of a word come right behind the first one.
             if (loop->all->arcs.empty() || loop->all->arcs.back().inpLabel != w) {
                 loop->all->arcs.pushBack({w, ModelScore(word.cost), 0});
             }
@@ -145,7 +145,7 @@ struct EnglishSearch {
         return tree;
     }
 
-    /// Calls f(tree) in each frame, when it is known what will be evaluated.
+    /// Calls f(tree) in each frame, when the paths to evaluate are known.
     template <class F>
     Ref<Decoder> search(TrellisTree* tree, F f) const {
         const Ref<Decoder> decoder(new Decoder(tree, loop.get(), loop.get()));
@@ -180,7 +180,7 @@ struct EnglishSearch {
     int frameN;
 };
 
-/// The rows of tokens that are alive.
+/// Counts the rows of tokens that are alive.
 long countHmms(const TrellisTree& tree) {
     long n = 0;
     const auto count = [&](const TrellisToken* row, int rowN, int tokenN) {
@@ -270,9 +270,9 @@ void searchSphinx(benchmark::State& state) {
 }
 BENCHMARK(searchSphinx)->Unit(benchmark::kMillisecond);
 
-// Free speech: all recordings, with the same trigrams on both sides.
+// Free speech: all recordings, where both sides have the same trigrams.
 
-/// How many words must be changed, added or left out to come from one text to the other.
+/// Returns how many words must be changed, added or removed to turn one text into the other.
 long countErrors(std::vector<std::string> said, std::vector<std::string> heard) {
     for (auto* words : {&said, &heard}) {
         std::replace(words->begin(), words->end(), std::string("mr"), std::string("mister"));
@@ -290,7 +290,7 @@ long countErrors(std::vector<std::string> said, std::vector<std::string> heard) 
     return row.back();
 }
 
-/// Calls `hear(utterance)`, which returns the words, for all recordings.
+/// Calls `hear(utterance)` for each recording. It returns the words.
 template <class F>
 void hearAll(benchmark::State& state, F hear) {
     const std::vector<SphinxTask::Utterance>& utterances = SphinxTask::get()->utterances;
@@ -324,9 +324,9 @@ std::string hearText(const EnglishSearch& task, TrellisTree* tree, Fsm* fsm,
 }
 
 void hearText(benchmark::State& state, const EnglishSearch& task, Fsm* fsm) {
-    // Its costs are logarithms of base 10.
+    // The costs are logarithms to the base 10.
     const Ref<TrellisTree> tree = task.makeTree(ModelScore(15), ModelScore(0.35f));
-    // As dictation has it.
+    // The value that dictation uses.
     tree->heapN = 5;
     tree->heapBeamWidth = ModelScore(30);
     tree->cacheSize = 100;
@@ -340,7 +340,7 @@ void searchText(benchmark::State& state) {
 }
 BENCHMARK(searchText)->Unit(benchmark::kMillisecond);
 
-/// The same with a name that only a grammar inside the text knows, or that the user has added.
+/// Does the same with a name that only an embedded grammar has, or that the user has added.
 void searchTextWithName(benchmark::State& state) {
     if (!sphinxTask(state)) return;
     LanguageModel* lm = EnglishModel::get()->lm.get();
@@ -385,7 +385,7 @@ void makeTreeSphinx(benchmark::State& state) {
 }
 BENCHMARK(makeTreeSphinx)->Unit(benchmark::kMillisecond);
 
-// A grammar in which some of the words follow each other freely.
+// A grammar in which some of the words may follow each other in any order.
 
 Ref<GrammarDecoder> makeGrammarDecoder(const EnglishSearch& task) {
     Dict* dict = task.hmms->dict.get();
@@ -416,7 +416,7 @@ void searchGrammar(benchmark::State& state) {
     for (auto _ : state) {
         decoder->initiate(0);
         hmmN = 0;
-        // The last unit of a word counts as one, though it may have several HMMs.
+        // The last sound of a word counts as one HMM, though it may have several.
         task->hear(*decoder, [&] { hmmN += decoder->getActiveNodeN(); });
     }
     report(state, hmmN, task->frameN, textOf(*decoder));
@@ -431,7 +431,7 @@ void searchGrammarSphinx(benchmark::State& state) {
 }
 BENCHMARK(searchGrammarSphinx)->Unit(benchmark::kMillisecond);
 
-/// Gets ready to hear the grammar.
+/// Prepares the search with the grammar.
 void startGrammar(benchmark::State& state) {
     const EnglishSearch* task = english(state);
     if (!task) return;

@@ -12,7 +12,8 @@
 
 #include "lm/EnglishModel.h"
 
-// Its headers need others that no package installs. Objects are handled by address only.
+// Functions of PocketSphinx. They are declared here, since its headers need others that no package
+// installs. Objects are only used through pointers.
 extern "C" {
 void const* ps_args();
 void* cmd_ln_init(void* config, void const* definitions, int strict, ...);
@@ -71,9 +72,9 @@ SphinxTask::SphinxTask() {
 
 SphinxTask::~SphinxTask() { std::filesystem::remove_all(folder); }
 
-/// Lets the engine write the scores of all senones, and takes the words of its language model.
+/// Has PocketSphinx write the scores of all senones, and reads the words of its language model.
 void SphinxTask::scoreSpeech() {
-    // Without the look-ahead each frame is written once.
+    // The look-ahead is switched off, so that each frame is written only once.
     void* config = cmd_ln_init(nullptr, ps_args(), 1, "-hmm", (kModels + "en-us").c_str(), "-lm",
                                (kModels + "en-us.lm.bin").c_str(), "-dict",
                                (kModels + "cmudict-en-us.dict").c_str(), "-senlogdir",
@@ -82,7 +83,7 @@ void SphinxTask::scoreSpeech() {
     void* decoder = ps_init(config);
     std::ifstream transcription(kSpeech + "transcription");
     for (std::string line; std::getline(transcription, line);) {
-        // "<s> words </s> (name)"
+        // A line has the form "<s> words </s> (name)".
         const std::size_t bracket = line.find('(');
         const std::string name = line.substr(bracket + 1, line.find(')') - bracket - 1);
         utterances.emplace_back();
@@ -145,7 +146,8 @@ SphinxTask::Scores SphinxTask::readScores(const std::string& path) const {
     return scores;
 }
 
-/// The file lists names, a tree to look phones up, the phones and their sequences of senones.
+/// The file contains names, a tree for finding phones, and the phones with their sequences of
+/// senones.
 void SphinxTask::readModels() {
     const std::string path = kModels + "en-us/mdef";
     mdef = bin_mdef_read(nullptr, path.c_str());
@@ -176,7 +178,7 @@ const std::uint16_t* SphinxTask::senonesOf(int phone, int left, int right) const
     return senones.data() + 3 * sequenceOfPhone[static_cast<std::size_t>(id)];
 }
 
-/// The dictionary, and the words' probabilities as the whole language model.
+/// Writes the dictionary, and a language model that only has the words' own probabilities.
 void SphinxTask::writeWords() {
     std::ofstream dict(folder + "words.dict");
     std::map<std::string, double> costs;
@@ -235,7 +237,7 @@ long SphinxSearch::search(std::size_t utterance) {
     std::fclose(scores);
     err_set_logfp(nullptr);
     std::fclose(log);
-    // "123 channels searched (4/fr)", or for grammars "123 HMMs (4/fr)"
+    // The line reads "123 channels searched (4/fr)", or "123 HMMs (4/fr)" for grammars.
     const char* line = std::strstr(text, " channels searched");
     if (!line) line = std::strstr(text, " HMMs (");
     long n = 0;

@@ -8,23 +8,23 @@
 #include <string>
 #include <vector>
 
-/// What the search needs to know of an utterance and of the models that it was scored with. From
-/// Debian's `pocketsphinx-en-us` and `pocketsphinx-testdata`.
+/// All that a search needs of an utterance and the models with which it was scored. The data come
+/// from Debian's packages `pocketsphinx-en-us` and `pocketsphinx-testdata`.
 struct SphinxTask {
     struct Word {
         std::string text;
         std::vector<int> phones;
-        double cost;  ///< The negative logarithm of its probability.
+        double cost;  ///< The negative logarithm of the word's probability.
     };
 
-    /// Null when a package is missing.
+    /// Returns null when a package is missing.
     static const SphinxTask* get();
     ~SphinxTask();
 
-    /// By frame and senone.
+    /// The scores of all senones for each frame.
     using Scores = std::vector<std::vector<std::int16_t>>;
     struct Utterance {
-        std::vector<std::string> text;  ///< What is said.
+        std::vector<std::string> text;  ///< The words that are said.
         Scores scores;
     };
 
@@ -33,13 +33,14 @@ struct SphinxTask {
     int frameN(std::size_t utterance) const {
         return static_cast<int>(utterances[utterance].scores.size());
     }
-    /// The senones of a phone between two others.
+    /// The senones of a phone between two other phones.
     const std::uint16_t* senonesOf(int phone, int left, int right) const;
 
     std::vector<std::string> phones;
     int silence = 0;
     std::vector<Word> words;
-    std::vector<std::string> grammarWords;  ///< Some of them, which may follow each other freely.
+    /// Some of the words. In the grammar, they may follow each other in any order.
+    std::vector<std::string> grammarWords;
     std::vector<Utterance> utterances;
 
 private:
@@ -55,26 +56,28 @@ private:
     void readModels();
     void writeWords();
 
-    std::string folder;  // Of the files for the measured search.
+    std::string folder;  // The folder with the files for the search of PocketSphinx.
     void* mdef = nullptr;
-    std::vector<int> sequenceOfPhone;  // Of phones between others.
+    // The sequence of senones for each phone with its neighbours.
+    std::vector<int> sequenceOfPhone;
     std::vector<std::uint16_t> senones;
 };
 
-/// Its first pass over the same words and scores.
+/// The first pass of PocketSphinx over the same words and scores.
 class SphinxSearch {
 public:
     SphinxSearch();
     ~SphinxSearch();
     SphinxSearch(const SphinxSearch&) = delete;
 
-    /// Goes over to a grammar with the grammar words.
+    /// Makes it search a grammar with the grammar words.
     void useGrammar();
-    /// Goes over to trigrams.
+    /// Makes it use trigrams.
     void useTrigrams();
-    /// Returns the number of HMMs that were evaluated.
+    /// Returns how many HMMs were evaluated.
     long search(std::size_t utterance = 0);
-    /// Builds the tree of words anew. That it reads their probabilities takes little of the time.
+    /// Makes the tree of words anew. This also reads the words' probabilities, which takes little
+    /// of the time.
     void makeTree();
     std::string result();
 

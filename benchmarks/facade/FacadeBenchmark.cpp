@@ -24,7 +24,7 @@ double secondsSince(Clock::time_point start) {
     return std::chrono::duration<double>(Clock::now() - start).count();
 }
 
-// A minute from the microphone, in the blocks of the recorder.
+// A minute of audio from the microphone, in blocks as the recorder sends them.
 
 constexpr std::size_t kBlock = 9600;
 
@@ -68,7 +68,7 @@ void decimateWithSpeex(benchmark::State& state) {
 }
 BENCHMARK(decimateWithSpeex)->Unit(benchmark::kMillisecond);
 
-// From the end of speech to the result, when the decoding itself takes no time.
+// Measures the time from the end of speech to the result, if decoding takes no time.
 
 struct Answer {
     std::mutex mutex;
@@ -111,7 +111,7 @@ void answer(benchmark::State& state) {
 }
 BENCHMARK(answer)->UseManualTime()->Unit(benchmark::kMicrosecond);
 
-/// To another thread and back.
+/// Passes something to another thread and back.
 void handOver(benchmark::State& state) {
     enum { Idle, Asked, Answered, Stopped };
     Answer answer;
@@ -137,7 +137,7 @@ void handOver(benchmark::State& state) {
 }
 BENCHMARK(handOver)->UseManualTime()->Unit(benchmark::kMicrosecond);
 
-// An hour at 16 kHz in one utterance that nobody reads yet.
+// An utterance of an hour at 16 kHz, which nobody reads yet.
 
 constexpr unsigned int kHour = 3600u * 16000;
 constexpr unsigned int kPiece = 1600;
@@ -165,7 +165,7 @@ void copyAnHour(benchmark::State& state) {
 }
 BENCHMARK(copyAnHour)->Unit(benchmark::kMillisecond);
 
-// Ten words with four alternatives each, with times and confidences.
+// A result of ten words with four alternatives each, with times and confidences.
 
 QEL::Ref<ResultContext> sentence() {
     const QEL::Ref<ResultContext> result(new ResultContext);

@@ -26,7 +26,7 @@ double secondsSince(Clock::time_point start) {
     return std::chrono::duration<double>(Clock::now() - start).count();
 }
 
-// From the end of speech to the server's result.
+// Measures the time from the end of speech to the server's result.
 
 void answerTo(ScriptedServer::Connection& c) {
     for (std::string f; !(f = c.receiveFrame()).empty();) {
@@ -72,7 +72,7 @@ void answerFromServer(benchmark::State& state) {
 }
 BENCHMARK(answerFromServer)->UseManualTime()->Unit(benchmark::kMicrosecond);
 
-/// The same frames from a program that does nothing else.
+/// Gets the same frames from a program that does nothing else.
 void answerFromPlainSocket(benchmark::State& state) {
     ScriptedServer server(answerTo);
     const int socket = ::socket(AF_INET, SOCK_STREAM, 0);
@@ -106,7 +106,7 @@ void answerFromPlainSocket(benchmark::State& state) {
 }
 BENCHMARK(answerFromPlainSocket)->UseManualTime()->Unit(benchmark::kMicrosecond);
 
-// Ten seconds of noise as a Speex log.
+// Writes ten seconds of noise as a Speex log.
 
 std::vector<short> noise() {
     std::vector<short> samples(10 * 16000);
@@ -141,7 +141,7 @@ void writeWithSpeexenc(benchmark::State& state) {
 }
 BENCHMARK(writeWithSpeexenc)->Unit(benchmark::kMillisecond)->UseRealTime();
 
-// The formants of frames of 20 ms.
+// Finds the formants of frames of 20 ms.
 
 constexpr int kRate = 16000;
 constexpr int kFrame = 320;
@@ -158,7 +158,7 @@ void findFormants(benchmark::State& state) {
 }
 BENCHMARK(findFormants);
 
-/// All resonances, among which ours then chooses.
+/// Finds all resonances. Our code then chooses the formants among these.
 void findFormantsWithEigen(benchmark::State& state) {
     constexpr int kOrder = 12;
     const std::vector<short> samples = noise();

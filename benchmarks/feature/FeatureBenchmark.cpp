@@ -16,10 +16,10 @@
 #include "recognition/TessaronInit.h"
 #include "training/SampleVector.h"
 
-// All work on the same seconds of speech at 16 kHz, in frames of 10 ms.
+// All benchmarks use the same seconds of speech at 16 kHz, in frames of 10 ms.
 
 #ifdef HAVE_POCKETSPHINX
-// Its headers need others that no package installs.
+// Declared here, since the library's headers need others that no package installs.
 extern "C" {
 void const* ps_args();
 void* cmd_ln_init(void* config, void const* definitions, int strict, ...);
@@ -69,7 +69,7 @@ void pullAll(benchmark::State& state, Feature* top) {
     setFrames(state);
 }
 
-/// Of the recognizer that is shipped.
+/// The front end of the shipped recognizer.
 void wholeFrontEnd(benchmark::State& state) {
     TessaronInit();
     const Ref<ResourceManager> resources = ResourceManager::construct(RECOGNIZERS);
@@ -161,7 +161,7 @@ void pitchAubio(benchmark::State& state) {
 }
 BENCHMARK(pitchAubio);
 
-/// Sixteen values a frame among their last 3000.
+/// Gaussianizes sixteen values of each frame, among their last 3000.
 void gaussianize(benchmark::State& state) {
     const Ref<Feature> adc(new FeatAdc(kRate, kShift, 16));
     pullAll(state, Ref<Feature>(new FeatGaussianize(adc.get(), nullptr, 0.0f, 3000, 10)).get());

@@ -10,7 +10,8 @@
 
 using namespace filter;
 
-// Whole results against what ICU needs to read one number, and runs of digits against its own.
+// Compares the filter for whole results with ICU, which only reads one number. Converts rows of
+// digits with both.
 
 namespace {
 

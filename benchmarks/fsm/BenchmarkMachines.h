@@ -4,13 +4,14 @@
 #include <string>
 #include <vector>
 
-/// The machines that both programs measure. Plain C++17, as OpenFst's headers need it.
+/// The machines that both programs measure. This header is plain C++17, since OpenFst's headers
+/// need that.
 namespace BenchmarkMachines {
 
 struct Arc {
     int from;
     int label;
-    int cost;  ///< Raw, 256 to one.
+    int cost;  ///< A raw cost: 256 stands for 1.
     int to;
 };
 
@@ -20,7 +21,7 @@ struct Machine {
     std::vector<int> finals;
 };
 
-/// Random words, each on a path of its own from state 0 to state 1.
+/// Random words. Each has a path of its own from state 0 to state 1.
 inline Machine wordList(int stateN) {
     std::mt19937 random(1);
     Machine machine;
@@ -40,7 +41,7 @@ inline Machine wordList(int stateN) {
 
 constexpr int kFanStateN = 100;
 
-/// States with so many arcs each, with every second label.
+/// States with `arcN` arcs each. The arcs have every second label.
 inline Machine fans(int arcN) {
     Machine machine;
     machine.stateN = kFanStateN;
@@ -53,7 +54,7 @@ inline Machine fans(int arcN) {
     return machine;
 }
 
-/// A graph of recognised words: a few ways from each place to the next ones.
+/// A graph like that of recognised words, with a few ways from each place to the next ones.
 inline Machine wordGraph(int length, int width, int labelN) {
     std::mt19937 random(2);
     Machine machine;
@@ -69,7 +70,7 @@ inline Machine wordGraph(int length, int width, int labelN) {
     return machine;
 }
 
-/// A cyclic machine that reads every label in each of its states, as a bigram model does.
+/// A machine with cycles that accepts every label in each state, as a bigram model does.
 inline Machine bigrams(int stateN, int labelN) {
     std::mt19937 random(3);
     Machine machine;
@@ -84,7 +85,7 @@ inline Machine bigrams(int stateN, int labelN) {
     return machine;
 }
 
-/// States and labels to look up, half of which fans of so many arcs have.
+/// States and labels to look up. Half of these labels exist in fans with so many arcs.
 struct LookUp {
     int state;
     int label;

@@ -23,7 +23,7 @@ Ref<FsmGraph> graphOf(const BenchmarkMachines::Machine& machine, Vocab* vocab = 
     return graph;
 }
 
-/// Goes from state to state, as a decoder does at word ends.
+/// Looks up labels from state to state, as a decoder does at the ends of words.
 void lookUpLabels(benchmark::State& state, const Fsm* fsm) {
     const auto lookUps = BenchmarkMachines::lookUps(static_cast<int>(state.range(0)));
     std::size_t i = 0;

@@ -1,5 +1,5 @@
-// What OpenFst needs for the same machines. A program of its own, since its headers don't compile
-// as C++20.
+// Measures OpenFst with the same machines. This is a program of its own, since OpenFst's headers
+// don't compile as C++20.
 #include <benchmark/benchmark.h>
 #include <fst/fstlib.h>
 

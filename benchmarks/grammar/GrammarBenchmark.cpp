@@ -23,7 +23,8 @@ using namespace QEL;
 
 namespace {
 
-/// Phrases of 3 to 6 words over 2,000 words, each with an optional courtesy.
+/// A grammar of phrases with 3 to 6 words out of 2,000. Each phrase may have a "please" or the
+/// like.
 std::string phrases(int n) {
     std::mt19937 random(1);
     std::string text =
@@ -73,7 +74,7 @@ void loadManyJsgf(benchmark::State& state) {
 }
 BENCHMARK(loadManyJsgf)->Arg(200)->Arg(20000)->Unit(benchmark::kMillisecond);
 
-/// From the text to all states with their arcs, which a search builds when it gets there.
+/// Reads the text and builds all states with their arcs. A search builds them when it reaches them.
 void buildJsgf(benchmark::State& state) {
     const std::string text = phrases(static_cast<int>(state.range(0)));
     for (auto _ : state) {
@@ -127,7 +128,7 @@ void loadXml(benchmark::State& state, const std::string& text) {
 void loadXmlPhrases(benchmark::State& state) { loadXml(state, xmlPhrases(10000)); }
 BENCHMARK(loadXmlPhrases)->Unit(benchmark::kMillisecond);
 
-/// Nothing but blanks between the elements.
+/// The document has nothing but blanks between the elements.
 void loadXmlReferences(benchmark::State& state) {
     std::string text = "<grammar version=\"1.0\"><rule id=\"a\">x</rule><rule id=\"b\">\n";
     for (int i = 0; i < 20000; ++i) text += "    <ruleref uri=\"#a\"/>\n";
@@ -135,7 +136,7 @@ void loadXmlReferences(benchmark::State& state) {
 }
 BENCHMARK(loadXmlReferences)->Unit(benchmark::kMillisecond);
 
-/// The floor: the same document without anybody who listens.
+/// The least possible time: reads the same document without using its content.
 void readWithExpat(benchmark::State& state) {
     const std::string text = xmlPhrases(10000);
     for (auto _ : state) {
@@ -147,7 +148,8 @@ void readWithExpat(benchmark::State& state) {
 }
 BENCHMARK(readWithExpat)->Unit(benchmark::kMillisecond);
 
-/// The first utterance: the arcs and costs that a decoder asks for, nothing of them cached.
+/// The first utterance: computes the arcs and costs that a decoder asks for, when nothing is
+/// cached.
 void walkFresh(benchmark::State& state) {
     const Ref<GrammarSet> set = load(phrases(10000));
     const Ref<VocabBase> vocab = wordsOf(*set);
@@ -162,7 +164,7 @@ void walkFresh(benchmark::State& state) {
 }
 BENCHMARK(walkFresh)->Unit(benchmark::kMillisecond);
 
-/// The words that can follow 400 parts, all of which can be left out at different costs.
+/// Finds the words that can follow 400 parts, each of which can be left out at a different cost.
 void walkOptionalParts(benchmark::State& state) {
     std::string text = "grammar g; public <r> = ";
     for (int i = 0; i < 400; ++i) {
@@ -178,7 +180,7 @@ void walkOptionalParts(benchmark::State& state) {
 }
 BENCHMARK(walkOptionalParts)->Unit(benchmark::kMillisecond);
 
-/// Every frame: arcs that are cached.
+/// Reads arcs that are cached, as in every frame.
 void seekCached(benchmark::State& state) {
     const Ref<GrammarSet> set = load(phrases(10000));
     const Ref<VocabBase> vocab = wordsOf(*set);
@@ -191,7 +193,7 @@ void seekCached(benchmark::State& state) {
 }
 BENCHMARK(seekCached);
 
-/// 10 slots of 3 words, the ways to say them all optional.
+/// 10 places with 3 words each. Each place can be left out.
 constexpr const char* kSlots =
     "grammar g; public <main> = <slot> <slot> <slot> <slot> <slot> <slot> <slot> <slot> <slot> "
     "<slot>; <slot> = [(a | b) {1}] (c | d e | f g) {2} [h | i] (j | k) {3};";

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-/// The dictionary of Debian's `pocketsphinx-en-us`. Empty when the package is missing.
+/// The dictionary of Debian's package `pocketsphinx-en-us`. Empty when the package is missing.
 struct EnglishWords {
     static constexpr const char* kFolder = "/usr/share/pocketsphinx/model/en-us/";
 
@@ -27,7 +27,7 @@ struct EnglishWords {
         }
     }
 
-    /// The phones as text.
+    /// The phones of a word as a text.
     std::string pron(std::size_t word) const {
         std::string text;
         for (int p : words[word]) {

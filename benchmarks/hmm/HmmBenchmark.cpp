@@ -14,13 +14,13 @@ namespace {
 
 ModelScore noCost(int, int) { return ModelScore(0); }
 
-/// A cache whose row can be changed.
+/// A score cache whose scores can be set.
 struct FixedScores : ScoreCacheRegisteredModels {
     using ScoreCacheRegisteredModels::ScoreCacheRegisteredModels;
     void setScores(ModelScore* row) { scores_ = row; }
 };
 
-/// One frame of a three-state HMM.
+/// Evaluates a frame of an HMM with three states.
 void evaluate(benchmark::State& state) {
     const SearchSteps steps;
     const Ref<ImmutableInstMap> units = build::makeInstMap({{"s", {"x"}}}, {{"x", {0}}});
@@ -60,8 +60,8 @@ void evaluate(benchmark::State& state) {
 }
 BENCHMARK(evaluate);
 
-/// Triphone models of three states for the phones of a language: a tree with 16 leaves for each
-/// state of each phone, which asks about both neighbours.
+/// Triphone models with three states for the phones of a language. Each state of each phone has a
+/// tree with 16 leaves that asks about both neighbours.
 struct Triphones {
     explicit Triphones(const std::vector<std::string>& phones) {
         const int phoneN = static_cast<int>(phones.size());
@@ -130,7 +130,7 @@ struct EnglishDict {
     Ref<DictBase> dict;
 };
 
-/// The HMMs of all words.
+/// Finds the HMMs of all words.
 void findHmms(benchmark::State& state) {
     EnglishDict english;
     english.add(0, english.english.words.size());
@@ -142,7 +142,7 @@ void findHmms(benchmark::State& state) {
 }
 BENCHMARK(findHmms)->Unit(benchmark::kMillisecond);
 
-/// The same when the last words bring neighbours that no other word has.
+/// Does the same when the last words have neighbours that no other word has.
 void addNeighbour(benchmark::State& state) {
     EnglishDict english;
     const std::size_t n = english.english.words.size();

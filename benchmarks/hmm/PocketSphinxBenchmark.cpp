@@ -7,7 +7,7 @@
 #include "hmm/EnglishWords.h"
 #include "hmm/SearchSteps.h"
 
-// Most of it stands in no installed header. Objects are handled by address only.
+// Declared here, since no package installs the headers. Objects are only used through pointers.
 extern "C" {
 void const* ps_args();
 void* cmd_ln_init(void* config, void const* definitions, int strict, ...);
@@ -27,7 +27,7 @@ int dict2pid_free(void* pids);
 
 namespace {
 
-/// One frame of a three-state HMM.
+/// Evaluates a frame of an HMM with three states.
 void evaluateSphinx(benchmark::State& state) {
     const SearchSteps steps;
     unsigned char row[12] = {1, 2, 255, 255, 255, 1, 2, 255, 255, 255, 1, 2};
@@ -42,7 +42,7 @@ void evaluateSphinx(benchmark::State& state) {
         }
         senones.push_back(sequence.data());
     }
-    // The context keeps the address of one row of scores.
+    // The row of scores stays at the same address, since the context keeps a pointer to it.
     std::vector<short> scores(SearchSteps::kModelN);
     void* context = hmm_context_init(3, matrices, scores.data(), senones.data());
     struct alignas(16) Hmm {
@@ -65,7 +65,7 @@ void evaluateSphinx(benchmark::State& state) {
 }
 BENCHMARK(evaluateSphinx);
 
-/// The HMMs of all words.
+/// Finds the HMMs of all words.
 void findHmmsSphinx(benchmark::State& state) {
     const EnglishWords english;
     const std::string folder(EnglishWords::kFolder);

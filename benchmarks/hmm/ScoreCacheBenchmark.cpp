@@ -16,7 +16,7 @@ constexpr int kGaussN = 16;
 constexpr int kDimN = 39;
 constexpr int kFrameN = 100;
 
-/// Random mixtures as the recognizer scores them.
+/// Makes random mixtures of the recognizer's size.
 Ref<ModelerFeature> randomModels() {
     std::mt19937 random(1);
     std::normal_distribution<float> normal;
@@ -49,7 +49,7 @@ struct Speech {
     Array<Ref<FeatureFrame>> frames;
 };
 
-/// The models alone.
+/// Scores the models without a cache.
 void scoreModels(benchmark::State& state) {
     const Speech speech;
     Array<int> models;
@@ -66,7 +66,7 @@ void scoreModels(benchmark::State& state) {
 }
 BENCHMARK(scoreModels);
 
-/// A second of speech, in which the search asks for all models and adds frames this far ahead.
+/// Scores a second of speech. The search asks for all models and adds frames `ahead` frames early.
 void scoreFrames(benchmark::State& state, ScoreCache* newCache(HmmSet*), int ahead) {
     const Speech speech;
     const Ref<ScoreCache> cache(newCache(speech.set.get()));
@@ -95,7 +95,8 @@ BENCHMARK_CAPTURE(
     [](HmmSet* set) -> ScoreCache* { return new ScoreCacheAllModelsThread(set, 0, 32); }, 16)
     ->UseRealTime();
 
-/// What a grammar takes: the search asks for some models, and the rejection model for their rivals.
+/// The case of grammars: the search asks for some models, and the rejection model for those that
+/// compete with them.
 void scoreWithRivals(benchmark::State& state) {
     constexpr int kSearchedN = 70;
     constexpr int kRivalN = 110;
@@ -105,7 +106,7 @@ void scoreWithRivals(benchmark::State& state) {
         cache->clear();
         for (int t = 0; t < kFrameN; ++t) {
             cache->add(t, speech.frames[t].get());
-            // Most are wanted for some frames.
+            // Most models are needed for several frames.
             for (int m = 0; m < kSearchedN; ++m) cache->registerModel(4 * t + m);
             for (int m = 0; m < kRivalN; ++m) cache->registerRival(17 * m);
             cache->computeScores(t);

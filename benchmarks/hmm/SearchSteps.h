@@ -3,8 +3,8 @@
 #include <random>
 #include <vector>
 
-/// The work of a small search: HMMs with three states each that live for some frames, and costs
-/// that make them change their minds now and then.
+/// The steps of a small search. It has HMMs of three states that live for some frames. Costs change
+/// from time to time which path is best.
 struct SearchSteps {
     static constexpr int kHmmN = 500;
     static constexpr int kFrameN = 40;

@@ -50,7 +50,7 @@ void loadDict(benchmark::State& state) {
 }
 BENCHMARK(loadDict)->Unit(benchmark::kMillisecond);
 
-/// From the spelling to the first pronunciation, in random order.
+/// Finds the first pronunciation of words, in random order.
 void findWord(benchmark::State& state) {
     const EnglishDict english;
     std::vector<String> words;
@@ -66,7 +66,7 @@ void findWord(benchmark::State& state) {
 }
 BENCHMARK(findWord)->Unit(benchmark::kMillisecond);
 
-/// 20,000 words with their phones.
+/// Adds 20,000 words with their phones.
 void addWords(benchmark::State& state) {
     const EnglishDict english;
     std::vector<Ref<IWord>> words;
@@ -85,7 +85,7 @@ void addWords(benchmark::State& state) {
 }
 BENCHMARK(addWords)->Unit(benchmark::kMillisecond);
 
-/// The words that are written in a certain way.
+/// Finds the words that have a certain written form.
 void findInternalForms(benchmark::State& state) {
     const EnglishDict english;
     const DictExt forms(english.dict.get());

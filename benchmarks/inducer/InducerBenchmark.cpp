@@ -14,7 +14,7 @@ namespace {
 constexpr int kStateN = 3;
 constexpr int kDepth = 4;
 
-/// Phones and states, each with a value of its own.
+/// Makes units for phones and states. Each has its own value.
 Ref<InstMap> makeUnits(const std::vector<std::string>& phones) {
     const Ref<AttribMap> attribs(new AttribMap);
     const Ref<InstMap> units(new InstMap(attribs.get()));
@@ -36,7 +36,7 @@ Ref<InstMap> makeUnits(const std::vector<std::string>& phones) {
     return units;
 }
 
-/// A tree with 16 leaves for each state of each phone, which asks about both neighbours.
+/// Makes a tree with 16 leaves for each state of each phone. It asks about both neighbours.
 Ref<InducerTree> makeTree(AbstractInstMap* units, int phoneN) {
     std::mt19937 random(2);
     const int leafN = phoneN * kStateN << kDepth;
@@ -74,7 +74,7 @@ Ref<InducerTree> makeTree(AbstractInstMap* units, int phoneN) {
     return tree;
 }
 
-/// The models of the three states of every triphone inside the words.
+/// Finds the models of the three states of every triphone inside the words.
 void findModels(benchmark::State& state, const AbstractInstMap& units, const Inducer& inducer,
                 const EnglishWords& english) {
     std::vector<unsigned short> phones;

@@ -6,7 +6,7 @@
 
 #include "hmm/EnglishWords.h"
 
-// Most of it stands in no installed header. Objects are handled by address only.
+// Declared here, since no package installs the headers. Objects are only used through pointers.
 extern "C" {
 void const* ps_args();
 void* cmd_ln_init(void* config, void const* definitions, int strict, ...);
@@ -39,7 +39,7 @@ struct Sphinx {
     void* mdef;
 };
 
-/// Every triphone inside the words.
+/// Finds every triphone inside the words.
 void findTriphonesSphinx(benchmark::State& state) {
     const Sphinx sphinx(state);
     std::vector<int> phones;

@@ -3,19 +3,19 @@
 #include <random>
 #include <vector>
 
-/// Lattices like those of real speech: words of a third of a second, each with rivals and with
-/// several places where it may begin and end.
+/// Makes lattices like those of real speech. Words last a third of a second. Each has several
+/// rivals, and several places where it may begin and end.
 namespace BenchmarkLattice {
 
 struct Arc {
     int from;
     int to;
     int word;
-    float cost;  ///< Of a path at a scale of 1.
+    float cost;  ///< What the arc costs in a path, at a scale of 1.
 };
 
 struct Graph {
-    std::vector<int> frames;  ///< By node.
+    std::vector<int> frames;  ///< The frame of each node.
     std::vector<Arc> arcs;
 };
 
@@ -23,7 +23,7 @@ inline constexpr int kBoundaryN = 5;
 inline constexpr int kWordLength = 33;
 inline constexpr int kVocabularySize = 700;
 
-/// A sentence of so many words. Node 0 is the start, the last one the end.
+/// Makes a sentence of `wordN` words. Node 0 is the beginning, the last node the end.
 inline Graph sentence(int wordN, int rivalN) {
     std::mt19937 random(1);
     const auto below = [&](int n) { return static_cast<int>(random() % static_cast<unsigned>(n)); };

@@ -71,7 +71,7 @@ void posteriors(benchmark::State& state) {
 }
 BENCHMARK(posteriors)->Args({175, 4})->Unit(benchmark::kMicrosecond);
 
-/// All that a result with confidences costs beside the search.
+/// Measures all work that a result with confidences needs, besides the search.
 void confusionNetwork(benchmark::State& state) {
     const Ref<Lattice> lattice = latticeOf(BenchmarkLattice::sentence(
         static_cast<int>(state.range(0)), static_cast<int>(state.range(1))));
@@ -90,7 +90,7 @@ BENCHMARK(confusionNetwork)
     ->Args({220, 13})
     ->Unit(benchmark::kMicrosecond);
 
-/// The slots alone.
+/// Only finds the slots.
 void clustering(benchmark::State& state) {
     const Ref<XLattice> graph = graphOf(state);
     graph->computePosteriors(kScale);

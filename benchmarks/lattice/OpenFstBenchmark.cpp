@@ -5,8 +5,7 @@
 
 namespace {
 
-/// What `posteriors` needs, from the library's own search: the distances from the start and to the
-/// end.
+/// Computes with OpenFst what `posteriors` needs: the distances from the beginning and to the end.
 void openFstPosteriors(benchmark::State& state) {
     const BenchmarkLattice::Graph graph = BenchmarkLattice::sentence(
         static_cast<int>(state.range(0)), static_cast<int>(state.range(1)));

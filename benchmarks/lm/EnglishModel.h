@@ -8,11 +8,12 @@
 
 namespace QEL {
 
-/// The trigrams of the most frequent words that have a pronunciation, as a model of ours.
+/// A language model of ours, made of the trigrams of the most frequent words that have a
+/// pronunciation.
 struct EnglishModel {
     static constexpr std::size_t kWordN = 20000;
 
-    /// Null when `pocketsphinx-en-us` is missing.
+    /// Returns null when the package `pocketsphinx-en-us` is missing.
     static const EnglishModel* get() {
         static const EnglishTrigrams trigrams;
         if (trigrams.words.empty()) return nullptr;
@@ -41,7 +42,7 @@ struct EnglishModel {
         }
         table = trigrams.select(isKept);
         lm = build::makeLanguageModel(table);
-        // Text as people speak it: what followed each other in the trigrams.
+        // Makes a text like speech, from words that follow each other in the trigrams.
         const std::vector<build::Ngram>& last = table.ngrams[2];
         for (std::size_t i = 0; i < last.size(); i += last.size() / kTextSize) {
             for (int k = 0; k < 3; ++k) {
@@ -51,7 +52,7 @@ struct EnglishModel {
         }
     }
 
-    /// Writes the N-grams as ARPA text.
+    /// Writes the N-grams in the ARPA format.
     void write(const std::string& path) const {
         std::FILE* file = std::fopen(path.c_str(), "w");
         std::fputs("\\data\\\n", file);
@@ -78,7 +79,8 @@ struct EnglishModel {
 
     build::NgramTable table;
     Ref<LmNgram8Linear> lm;
-    std::vector<unsigned int> text;  ///< Words of the table and of the model.
+    /// A text as numbers of words, which are the same in the table and the model.
+    std::vector<unsigned int> text;
 };
 
 }  // namespace QEL

@@ -13,7 +13,7 @@
 
 namespace QEL {
 
-/// The trigrams of Debian's `pocketsphinx-en-us`, for models of our own.
+/// Reads the trigrams of Debian's package `pocketsphinx-en-us`, so that we can make models of them.
 class EnglishTrigrams {
 public:
     static constexpr const char* kPath = "/usr/share/pocketsphinx/model/en-us/en-us.lm.bin";
@@ -22,7 +22,7 @@ public:
         std::ifstream file(kPath, std::ios::binary);
         bytes_.assign(std::istreambuf_iterator<char>(file), {});
         if (bytes_.empty()) return;
-        at_ = sizeof "Trie Language Model";  // One byte more is the order.
+        at_ = sizeof "Trie Language Model";  // This skips one byte more, which is the order.
         for (std::uint32_t& count : counts_) count = read<std::uint32_t>();
         at_ += 4;
         for (auto& table : tables_) {
@@ -44,7 +44,7 @@ public:
 
     float scoreOf(std::size_t word) const { return unigrams_[word].score; }
 
-    /// The N-grams of those words that `isKept`.
+    /// The N-grams that only have words for which `isKept` is true.
     build::NgramTable select(const std::vector<bool>& isKept) const {
         build::NgramTable table;
         table.ngrams.resize(3);
@@ -55,7 +55,7 @@ public:
             table.words.push_back(words[i]);
             table.ngrams[0].push_back({{numbers[i]}, unigrams_[i].score, unigrams_[i].backoff});
         }
-        // Children stand before their parents in the text.
+        // In the text, an N-gram's children stand before it.
         for (std::uint32_t last = 0; last < counts_[0]; ++last) {
             for (std::uint32_t i = unigrams_[last].start; i < unigrams_[last + 1].start; ++i) {
                 const Bigram bigram = bigramAt(i);
@@ -96,10 +96,10 @@ private:
         at_ += sizeof x;
         return x;
     }
-    /// Logarithms have the base 1.0001.
+    /// The file's logarithms have the base 1.0001.
     float readLog() { return static_cast<float>(read<float>() * std::log10(1.0001)); }
 
-    // Numbers have as many bits as the count of what they number.
+    // A number has as many bits as the highest one of its kind needs.
     unsigned wordBits() const { return static_cast<unsigned>(std::bit_width(counts_[0])); }
     unsigned startBits() const { return static_cast<unsigned>(std::bit_width(counts_[2])); }
 
@@ -124,7 +124,8 @@ private:
     std::vector<char> bytes_;
     std::size_t at_ = 0;
     std::uint32_t counts_[3] = {};
-    std::vector<float> tables_[3];  // Scores and back-offs of bigrams, scores of trigrams.
+    // The scores and back-offs of bigrams, and the scores of trigrams.
+    std::vector<float> tables_[3];
     std::vector<Unigram> unigrams_;
     std::size_t bigrams_ = 0;
     std::size_t trigrams_ = 0;

@@ -15,7 +15,8 @@ const EnglishModel* englishModel(benchmark::State& state) {
     return english;
 }
 
-/// What the search asks at each word end. The label is the mean logarithm of base 10.
+/// Scores words as the search does at each word end. The label tells the mean logarithm to the base
+/// 10.
 void score(benchmark::State& state) {
     const EnglishModel* english = englishModel(state);
     if (!english) return;
@@ -31,7 +32,7 @@ void score(benchmark::State& state) {
 }
 BENCHMARK(score);
 
-/// What the look-ahead asks for each new state.
+/// Computes the costs that the look-ahead needs for each new state.
 void fillLines(benchmark::State& state, LanguageModel* lm, const std::vector<unsigned int>& text) {
     Array<ModelScore> costs;
     std::size_t i = 1;
@@ -68,7 +69,7 @@ void negScoreLineBigramCache(benchmark::State& state) {
 }
 BENCHMARK(negScoreLineBigramCache);
 
-/// The look-ahead of a state with 2000 names that a grammar adds, for all words.
+/// Computes the look-ahead for all words, in a state where a grammar adds 2000 names.
 void lookAheadWithGrammar(benchmark::State& state) {
     const EnglishModel* english = englishModel(state);
     if (!english) return;
@@ -93,7 +94,7 @@ void lookAheadWithGrammar(benchmark::State& state) {
 }
 BENCHMARK(lookAheadWithGrammar);
 
-/// The first state of a text in which so many rules can begin.
+/// Asks for the first state of a text when many rules can begin there.
 void enterRules(benchmark::State& state) {
     const EnglishModel* english = englishModel(state);
     if (!english) return;

@@ -5,7 +5,7 @@
 
 #include "lm/EnglishModel.h"
 
-// Declared here, since its headers lie in a folder that differs between machines.
+// Declared here, since the headers are in a folder that differs between machines.
 extern "C" {
 void* logmath_init(double base, int shift, int useTable);
 void* ngram_model_read(void* config, char const* path, int type, void* logmath);
@@ -20,7 +20,7 @@ namespace {
 
 constexpr double kBase = 1.0001;
 
-/// The same N-grams in sphinxbase.
+/// The same N-grams in sphinxbase, the language model of PocketSphinx.
 class SphinxModel {
 public:
     explicit SphinxModel(const EnglishModel& english) {

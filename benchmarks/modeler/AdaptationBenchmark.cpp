@@ -9,7 +9,7 @@
 namespace QEL {
 namespace {
 
-/// The coded model of a user who was heard for a while.
+/// A coded model with the statistics of a user who has spoken for a while.
 const Ref<MixGaussDiagMap8Linear>& heardModel() {
     static const Ref<MixGaussDiagMap8Linear> map = [] {
         const Ref<MixGaussDiagMap8Linear> coded(
@@ -61,7 +61,7 @@ void estimateFullTransform(benchmark::State& state) {
 }
 BENCHMARK(estimateFullTransform)->Unit(benchmark::kMillisecond);
 
-/// The same equations, which must have a solution here.
+/// Solves the same equations with Eigen. They must have a solution here.
 void estimateFullTransformWithEigen(benchmark::State& state) {
     const MixGaussDiagMap8Linear& map = *heardModel();
     const MixGaussDiagAccu& accus = *map.getAccus();

@@ -7,7 +7,7 @@
 namespace QEL {
 namespace {
 
-/// One mixture model of the library for each mixture.
+/// Uses one of the library's mixture models for each mixture.
 template <class Model, class Number>
 void armadilloLogSum(benchmark::State& state) {
     const MixGaussDiagMap32& map = *speechModels();

@@ -9,8 +9,8 @@ namespace {
 
 using Matrix = Eigen::Matrix<float, Eigen::Dynamic, Eigen::Dynamic, Eigen::ColMajor>;
 
-/// The costs of all Gaussians as one product of [x^2, x, 1] with their parameters; `finish` turns
-/// those of a mixture into its cost.
+/// Computes the costs of all Gaussians as a product of [x^2, x, 1] and their parameters. `finish`
+/// computes the cost of a mixture from those of its Gaussians.
 template <class Finish>
 void productWithFrames(benchmark::State& state, Finish finish) {
     const MixGaussDiagMap32& map = *speechModels();

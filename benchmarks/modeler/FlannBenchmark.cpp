@@ -19,7 +19,7 @@ std::vector<float> allMeans() {
     return means;
 }
 
-/// Halves the Gaussians by their means, again and again.
+/// Makes an index that halves the Gaussians by their means again and again.
 Index newIndex(std::vector<float>& means) {
     Index index(flann::Matrix<float>(means.data(), kGaussN, kDimN), flann::KMeansIndexParams(2));
     index.buildIndex();
@@ -32,7 +32,7 @@ void buildFlannTree(benchmark::State& state) {
 }
 BENCHMARK(buildFlannTree)->Unit(benchmark::kMillisecond);
 
-/// Finds that many Gaussians near each frame.
+/// Finds a number of Gaussians near each frame.
 void selectWithFlann(benchmark::State& state) {
     std::vector<float> means = allMeans();
     const Index index = newIndex(means);

@@ -12,8 +12,8 @@
 #include "modeler/SpeechModels.h"
 #include "training/Corpus.h"
 
-// Trains one mixture of 64 Gaussians with the recordings of training/data/get-data, and judges it
-// by a fifth that it has not seen. "fit" is the log-likelihood of a frame.
+// Trains a mixture of 64 Gaussians with the recordings of training/data/get-data. A fifth of the
+// recordings is left out and used to judge it. "fit" is the logarithm of a frame's likelihood.
 
 namespace QEL {
 namespace {
@@ -62,7 +62,7 @@ void report(benchmark::State& state, double logLikelihood) {
     state.counters["frames"] = static_cast<double>(recordedFrames().training.size());
 }
 
-/// A mixture of one Gaussian, without statistics.
+/// Makes a mixture with one Gaussian and no statistics.
 Ref<MixtureMap> freshMixture() {
     const Ref<GaussPool> pool(new GaussPoolDiag(kTrainedGaussN, training::kDimN));
     const Ref<GaussAccuPool> accus(new GaussAccuPoolDiag(kTrainedGaussN, training::kDimN));
@@ -142,7 +142,7 @@ void armadilloTrainMixture(benchmark::State& state) {
 }
 BENCHMARK(armadilloTrainMixture)->Unit(benchmark::kMillisecond)->Iterations(1);
 
-// One pass over all frames.
+// One pass over all frames
 
 void gatherPosteriors(benchmark::State& state) {
     if (!hasFrames(state)) return;
@@ -158,7 +158,7 @@ void gatherPosteriors(benchmark::State& state) {
 }
 BENCHMARK(gatherPosteriors)->Unit(benchmark::kMillisecond);
 
-// The Gaussians of a large recognizer.
+// As many Gaussians as in a large recognizer
 
 Ref<GaussPoolDiag> largePool() {
     const MixGaussDiagMap32& map = *speechModels();

@@ -2,7 +2,7 @@
 
 #include "modeler/SpeechModels.h"
 
-// Every benchmark of this program scores all mixtures; items are frames.
+// All benchmarks of this program score all mixtures. The items are frames.
 
 namespace QEL {
 namespace {

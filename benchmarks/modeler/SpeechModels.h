@@ -5,7 +5,7 @@
 
 namespace QEL {
 
-// The sizes of a large recognizer.
+// The sizes that a large recognizer has
 constexpr int kDimN = 39;
 constexpr int kPerMixture = 8;
 constexpr int kGaussN = 12000;
@@ -17,7 +17,7 @@ inline const Ref<MixGaussDiagMap32>& speechModels() {
     return models;
 }
 
-/// Values like those of the means.
+/// Frames with values like those of the means.
 inline std::vector<std::vector<float>> speechFrames() {
     std::mt19937 random(3);
     std::normal_distribution<float> normal;

@@ -32,7 +32,7 @@ namespace {
 
 constexpr const char* kModels = "/usr/share/pocketsphinx/model/en-us/";
 
-/// A second of speech, 16 kHz.
+/// A second of speech at 16 kHz.
 std::vector<short> speech() {
     std::vector<short> samples(16000);
     std::ifstream file("/usr/share/pocketsphinx/test/data/goforward.raw", std::ios::binary);
@@ -41,7 +41,8 @@ std::vector<short> speech() {
     return file ? samples : std::vector<short>();
 }
 
-/// Commands of a card game. The same one over and over would find everything prepared.
+/// Several commands of a card game. If the same one were used again and again, everything would be
+/// cached.
 std::vector<std::vector<short>> commands() {
     std::vector<std::vector<short>> all;
     for (const char* name : {"001", "002", "003", "004", "005"}) {
@@ -52,14 +53,15 @@ std::vector<std::vector<short>> commands() {
     return all;
 }
 
-/// Words of Debian's `pocketsphinx-en-us`, from all over the alphabet, with their pronunciations.
+/// Words from the dictionary of Debian's package `pocketsphinx-en-us`, with their pronunciations.
+/// They are from all parts of the alphabet.
 struct KnownWords {
     explicit KnownWords(std::size_t n) {
         std::ifstream file(std::string(kModels) + "cmudict-en-us.dict");
         std::map<std::string, Array<String>> all;
         for (std::string line; std::getline(file, line);) {
             const std::size_t end = line.find(' ');
-            // Another pronunciation has its number in parentheses.
+            // Further pronunciations have a number in parentheses behind the word.
             const std::string word = line.substr(0, std::min(end, line.find('(')));
             const bool isPlain =
                 std::all_of(word.begin(), word.end(), [](char c) { return c >= 'a' && c <= 'z'; });
@@ -82,7 +84,8 @@ struct KnownWords {
     std::string text;
 };
 
-/// A grammar of so many phrases, each of one to four words: what a player knows of its music.
+/// Makes a grammar of n phrases with one to four words each, like the titles that a music player
+/// knows.
 std::string phrasesOf(const KnownWords& known, std::int64_t n) {
     std::vector<std::string> words;
     for (const auto& entry : known.words) words.push_back(entry.first);
@@ -97,7 +100,7 @@ std::string phrasesOf(const KnownWords& known, std::int64_t n) {
     return text + ";\n";
 }
 
-/// The recognizer that is shipped, and a stored context that knows the words.
+/// The shipped recognizer, and a stored context that knows the words.
 struct Engine {
     explicit Engine(const KnownWords& known) {
         TessaronInit();
@@ -132,8 +135,8 @@ struct Engine {
     Ref<IRecognizerContextGrammar> context;
 };
 
-/// From the text to the end of the first second heard. As in the recognizers that are shipped, the
-/// words have no HMMs before.
+/// Measures the time from reading the text to the end of the first second of speech. As in the
+/// shipped recognizers, the words have no HMMs yet.
 void activateGrammar(benchmark::State& state) {
     const KnownWords known(static_cast<std::size_t>(state.range(0)));
     if (known.words.empty()) return state.SkipWithError("pocketsphinx-en-us is missing");
@@ -151,7 +154,7 @@ void activateGrammar(benchmark::State& state) {
 }
 BENCHMARK(activateGrammar)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
 
-/// What every further utterance costs.
+/// Measures what each further utterance costs.
 void activateUnchangedGrammar(benchmark::State& state) {
     const KnownWords known(static_cast<std::size_t>(state.range(0)));
     if (known.words.empty()) return state.SkipWithError("pocketsphinx-en-us is missing");
@@ -164,7 +167,7 @@ void activateUnchangedGrammar(benchmark::State& state) {
 }
 BENCHMARK(activateUnchangedGrammar)->Arg(10000)->Unit(benchmark::kMicrosecond);
 
-/// Ten seconds of commands, when the grammar was heard before.
+/// Recognises ten seconds of commands, when the grammar was used before.
 void hearPhrases(benchmark::State& state) {
     const KnownWords known(20000);
     if (known.words.empty()) return state.SkipWithError("pocketsphinx-en-us is missing");

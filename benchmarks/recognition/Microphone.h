@@ -9,8 +9,8 @@
 #include "client/OrvDsrsRecognizer.h"
 #include "examples/feed.h"
 
-/// A host that hears sound as from a microphone, but as fast as it can: each utterance is
-/// recognized as soon as its end is found.
+/// A host that gets audio as from a microphone, but as fast as it can take it. Each utterance is
+/// recognised as soon as its end is found.
 class Microphone {
 public:
     struct Result {
@@ -21,9 +21,9 @@ public:
 
     static constexpr int kRate = 16000;
 
-    /// The segmenter's type, and behind a blank its properties. In place of these "measured" lets
-    /// `updateSegmenterProperties` listen to the noise before, and "room" does it as `listenToRoom`
-    /// of examples/feed.cpp.
+    /// `segmenter` is the type of the segmenter and, behind a blank, its properties. Instead of
+    /// properties, it may have "measured": then `updateSegmenterProperties` gets the noise first.
+    /// With "room", `listenToRoom` of examples/feed.cpp gets it.
     Microphone(const std::string& recognizer, const std::string& grammar,
                const std::string& segmenter, float confidenceLevel, const std::vector<short>& noise,
                const char* messageLog = nullptr)
@@ -59,10 +59,10 @@ public:
     Microphone(const Microphone&) = delete;
     Microphone& operator=(const Microphone&) = delete;
 
-    /// How many there were, whatever came of them.
+    /// The number of utterances, whether they had a result or not.
     int getUtteranceN() const { return utteranceN_; }
 
-    /// Returns what was accepted by then.
+    /// Feeds samples. Returns the results that were accepted since the last call.
     std::vector<Result> feed(const std::vector<short>& samples) {
         host_->feedData(reinterpret_cast<const char*>(samples.data()),
                         static_cast<int>(2 * samples.size()));
@@ -77,7 +77,7 @@ private:
         if (result->state != ORV_RESULT_ACCEPTED) return;
         for (const char* line = result->body; line;) {
             const char* const end = std::strchr(line, '\n');
-            // Words, confidence, times, tags.
+            // The words, the confidence, the times and the tags.
             std::string fields[4];
             for (std::string& field : fields) {
                 field.assign(line, std::strcspn(line, "\1\n"));

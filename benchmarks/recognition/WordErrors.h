@@ -7,7 +7,7 @@
 
 using Words = std::vector<std::string>;
 
-/// How many words must be left out, put in or replaced.
+/// Returns how many words must be removed, added or replaced to turn one text into the other.
 inline int errorsIn(const Words& spoken, const Words& heard) {
     std::vector<int> row(heard.size() + 1);
     std::iota(row.begin(), row.end(), 0);

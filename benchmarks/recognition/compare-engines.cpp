@@ -31,20 +31,20 @@
 
 namespace {
 
-/// Hears a recording.
+/// A function that recognises a recording and returns its words.
 using Engine = std::function<std::string(std::vector<short>)>;
 
 struct Figures {
     int wordN = 0;
     int errorN = 0;
     int recordingN = 0;
-    int misheardN = 0;  // Recordings with errors.
+    int misheardN = 0;  // The number of recordings with errors.
     int acceptedN = 0;
-    double speech = 0;  // Seconds.
+    double speech = 0;  // In seconds.
     double processor = 0;
-    // In MB, without what the process has before it opens the engine.
-    double memory = 0;     // At most, with the pages of files, which others may share.
-    double ownMemory = 0;  // At the end.
+    // In MB, without what the process used before it opened the engine
+    double memory = 0;
+    double ownMemory = 0;  // At the end, without such pages.
 
     void add(const Figures& other) {
         wordN += other.wordN;
@@ -70,7 +70,7 @@ double processorTime() {
     return double(now.tv_sec) + double(now.tv_nsec) * 1e-9;
 }
 
-/// In place of a grammar.
+/// Stands for free text where a grammar is expected.
 const char* const kFreeText = "-";
 
 Engine openLibrary(const std::string& recognizers, const std::string& grammar,
@@ -101,7 +101,7 @@ Engine openSphinx(const std::string& lexicon, const std::string& grammar) {
     };
 }
 
-/// A line of the process's state, in MB.
+/// Reads a line of the process's state, in MB.
 double memoryOf(const std::string& name) {
     std::ifstream status("/proc/self/status");
     std::string field;
@@ -114,7 +114,7 @@ double memoryOf(const std::string& name) {
 
 enum class Distance { Near, AcrossRoom };
 
-/// Lets an engine hear recordings in a process of its own, for its memory.
+/// Runs the engine in a process of its own, so that its memory can be measured.
 Figures measure(const std::function<Engine()>& open, const std::string& wavs,
                 const std::vector<training::Utterance>& utterances, Distance distance) {
     int ends[2];
@@ -157,25 +157,25 @@ Figures measure(const std::function<Engine()>& open, const std::string& wavs,
     return figures;
 }
 
-/// Folders with the same recordings, quiet and in noise.
+/// Two folders with the same recordings: without and with noise.
 struct Recordings {
     std::string clean;
     std::string noisy;
 };
 
-/// Recordings of one speaker, and what may be heard.
+/// The recordings of a speaker, and the grammar for them.
 struct Session {
     std::string grammar;
-    std::string lexicon;  ///< Of words that the recognizer may lack.
+    std::string lexicon;  ///< A lexicon of words that the recognizer may lack.
     Recordings recordings;
     std::vector<training::Utterance> utterances;
-    float accepted = training::Listener::kAccepted;  ///< How sure our results have to be.
+    float accepted = training::Listener::kAccepted;  ///< The confidence that our results need.
 };
 
 enum class Count { Errors, Accepted };
 enum class Partner { PocketSphinx, None };
 
-/// A column for each recognizer and one for PocketSphinx, if it takes part.
+/// Has a column for each recognizer, and one for PocketSphinx if it takes part.
 class Table {
 public:
     Table(const std::string& title, std::vector<std::string> recognizers, std::string lexicon,
@@ -191,13 +191,13 @@ public:
         std::printf("\n");
     }
 
-    /// A row for the recordings when it is quiet, and one for the same in noise.
+    /// Adds a row for the recordings without noise, and one for the same with noise.
     void compare(const std::string& title, const std::vector<Session>& sessions, Count count) {
         compare(title + ", clean", sessions, &Recordings::clean, count, Distance::Near);
         compare(title + ", noisy", sessions, &Recordings::noisy, count, Distance::Near);
     }
-    /// A row for the recordings when it is quiet, but the speaker is some metres away. Recognizers
-    /// learn from other rooms, which are made up in the same way.
+    /// Adds a row for the recordings without noise, but with the speaker some metres away. The
+    /// rooms differ from those in the training, but are simulated in the same way.
     void compareAcrossRoom(const std::string& title, const std::vector<Session>& sessions) {
         compare(title + ", across a room", sessions, &Recordings::clean, Count::Errors,
                 Distance::AcrossRoom);
@@ -253,7 +253,7 @@ private:
     std::vector<Figures> all_;
 };
 
-/// The recordings of a list, a session for each speaker's folder.
+/// Sorts the recordings of a list by the speakers' folders, and makes a session for each speaker.
 std::vector<Session> bySpeaker(const std::string& list, const Session& about) {
     std::map<std::string, Session> speakers;
     for (training::Utterance& u : training::listUtterances({list}, about.recordings.clean)) {
@@ -267,8 +267,8 @@ std::vector<Session> bySpeaker(const std::string& list, const Session& about) {
 
 void judgeByStrangers(Table& table, const std::string& folder, const std::string& lists) {
     const Recordings recordings{folder + "/clean", folder + "/noisy"};
-    // With whole phrases to choose from, the words that are heard hide those that aren't. Word by
-    // word it is the network that is judged, so no result is refused.
+    // If whole phrases can be chosen, words that are recognised well hide others that aren't. So
+    // the last test uses single words: it judges the network, and no result is refused.
     const struct {
         const char* title;
         std::string list;
@@ -292,15 +292,15 @@ void judgeByStrangers(Table& table, const std::string& folder, const std::string
                   Count::Accepted);
 }
 
-/// A grammar with the phrases that are said, and as many others as make it large. These are as
-/// long, of words drawn from a lexicon. The files are gone with the object.
+/// A large grammar. It has the phrases that are said, and others of the same length with words from
+/// a lexicon. Its files are deleted with the object.
 class LargeGrammar {
 public:
     LargeGrammar(const std::vector<training::Utterance>& said,
                  const std::vector<std::string>& lexicons)
         : LargeGrammar() {
         if (said.empty()) throw std::runtime_error("no recordings of phrases");
-        // Lexicons share words, whose pronunciations are to count once.
+        // Each pronunciation is kept once, since lexicons have words in common.
         std::set<std::string> lines;
         for (const std::string& path : lexicons) {
             std::ifstream in(path);
@@ -369,7 +369,8 @@ void judgeLargeGrammar(const std::string& data, const std::vector<std::string>& 
     table.end();
 }
 
-/// By sentences that somebody reads aloud, if all recognizers have one for free text beside them.
+/// Tests dictation with sentences that somebody reads aloud. Only if all recognizers have a
+/// recognizer for free text in the same folder.
 void judgeFreeText(const std::string& folder, const std::vector<std::string>& recognizers) {
     for (const std::string& r : recognizers) {
         if (!std::filesystem::exists(r + "/en-dictation.tn.gz")) return;
@@ -382,7 +383,7 @@ void judgeFreeText(const std::string& folder, const std::vector<std::string>& re
     table.end();
 }
 
-/// The session with all recordings of a list.
+/// Returns the session with all recordings of a list.
 std::vector<Session> withList(const std::string& list, Session session) {
     session.utterances = training::listUtterances({list}, session.recordings.clean);
     return {session};

@@ -29,25 +29,26 @@ namespace {
 using Samples = std::vector<short>;
 
 constexpr int kRate = Microphone::kRate;
-constexpr std::size_t kBlock = kRate / 50;  // What is fed at once.
-constexpr double kHiss = 5;                 // The microphone's own.
+constexpr std::size_t kBlock = kRate / 50;  // So many samples are fed at once.
+constexpr double kHiss = 5;                 // The noise of the microphone itself.
 
 struct Scene {
     std::string title;
-    int loudest;             // Sample of each recording.
-    bool isAcrossRoom;       // The speaker.
-    std::string background;  // Without one, only the microphone's own noise.
-    double distance;         // From the speech down to the background, in decibels.
-    bool beginsLate;         // The background, once the segmenter has listened to the room.
+    int loudest;             // The loudest sample of each recording.
+    bool isAcrossRoom;       // Whether the speaker is some metres away.
+    std::string background;  // Without a background, there is only the noise of the microphone.
+    double distance;         // How much quieter than speech the background is, in decibels.
+    // Whether the background begins after the segmenter has listened to the room.
+    bool beginsLate;
 };
 
 struct Recording {
     std::string words;
     Samples samples;
-    std::size_t end = 0;  // Of the speech.
+    std::size_t end = 0;  // The end of the speech.
 };
 
-/// The effective value of the louder parts.
+/// The effective value of the samples in the louder parts.
 double loudnessOf(const Samples& samples) {
     std::vector<double> blocks;
     for (std::size_t i = 0; i + kBlock <= samples.size(); i += kBlock) {
@@ -72,13 +73,14 @@ std::size_t endOfSpeech(const Samples& samples) {
     return end;
 }
 
-/// What a microphone hears besides the speaker, without an end.
+/// Endless noise, which the microphone hears besides the speaker.
 class Background {
 public:
-    /// `loudness` is the effective value of the sound, which may be missing.
+    /// `loudness` is the effective value of the sound. `sound` may be null.
     Background(const Samples* sound, double loudness, double hiss)
         : sound_(sound), gain_(sound ? loudness / loudnessOf(*sound) : 0), hiss_(0, hiss) {
-        if (sound) at_ = sound->size() / 3;  // Music may begin quietly.
+        // Don't begin at the start, since music may begin quietly.
+        if (sound) at_ = sound->size() / 3;
     }
 
     short next(double speech = 0) {
@@ -104,16 +106,18 @@ private:
     std::size_t at_ = 0;
 };
 
-/// A moment of a room for the segmenter to listen to.
+/// Returns a second of the room's noise, for the segmenter to listen to.
 Samples listen(Background& room, bool isQuiet) {
     return isQuiet ? Background(nullptr, 0, kHiss).take(kRate) : room.take(kRate);
 }
 
 struct Figures {
     int heard = 0;
-    int others = 0;              // Results that nobody said.
-    int utteranceN = 0;          // Besides those that were heard, whatever came of them.
-    std::vector<double> delays;  // From the end of the speech to the result, in seconds.
+    int others = 0;  // The number of results for which nothing was said.
+    // The number of utterances besides those that were recognised, whether they had a result or
+    // not.
+    int utteranceN = 0;
+    std::vector<double> delays;  // The times from the end of speech to the result, in seconds.
 
     double middleDelay() {
         if (delays.empty()) return 0;
@@ -152,7 +156,7 @@ Figures hearSpeech(Microphone& microphone, Background& room,
     return figures;
 }
 
-/// How many results there are.
+/// Returns how many results there are when only the background is heard.
 int hearBackground(Microphone& microphone, Background& room, int seconds) {
     int resultN = 0;
     Samples block(kBlock);

@@ -42,18 +42,19 @@ namespace {
 constexpr std::size_t kVoicesPerList = 3;
 constexpr std::size_t kPhrasesPerVoice = 20;
 constexpr std::size_t kLongestPhrase = 4;
-/// One of so many phrases isn't learnt.
+/// One of five phrases isn't learnt.
 constexpr std::size_t kUnknownPhrase = 5;
 constexpr int kThousand = 1000;
-/// Devices take less sure results for noise, and don't learn from them.
+/// Results with a lower confidence count as noise. Devices don't learn from them.
 constexpr float kConfidenceLevel = 0.5f;
-/// How many utterances there are in one room. Then what was heard there is learnt.
+/// How many utterances are said in a room. Then the recognizer learns from them, and the next room
+/// follows.
 constexpr int kRoomN = 50;
 constexpr int kUtterancesUntilRestart = 500;
 
 using Samples = std::vector<short>;
 
-/// Where somebody speaks: somewhere in a room, with some noise in it.
+/// The surroundings of a speaker: a place in a room, and its noise.
 class Room {
 public:
     Room(const std::vector<Samples>& noises, unsigned number) : number_(static_cast<int>(number)) {
@@ -67,7 +68,8 @@ public:
         noiseRatio_ =
             std::pow(10.0f, -(random() % 2 == 0 ? between(12, 25) : between(25, 50)) / 20);
     }
-    /// With some time before and behind the words, which sounds like the recording's ends.
+    /// Returns the words as they are heard there. Before and behind them, there is some more time
+    /// that sounds like the recording's ends.
     Samples hear(const Samples& said, std::mt19937& random) const {
         constexpr std::size_t kBefore = 4800;
         constexpr std::size_t kBehind = 6400;
@@ -107,7 +109,7 @@ private:
     const Samples* noise_;
 };
 
-/// A recognizer with a speaker.
+/// A recognizer and its speaker.
 class Device {
 public:
     Device(const std::string& directory, const std::string& profiles)
@@ -164,13 +166,14 @@ struct Speaker {
     std::vector<training::Utterance> phrases;
 };
 
-/// Those of a list who say most of the phrases.
+/// Returns those speakers of a list who say most of the phrases.
 std::vector<Speaker> listSpeakers(const Device& device, const std::string& list,
                                   const std::string& wavs) {
     std::map<std::string, Speaker> byName;
     for (const training::Utterance& u : training::listUtterances({list}, wavs)) {
-        // "voices/en-us+f2/commands/stop", but "librispeech-84/3". Other voices are real ones that
-        // were altered.
+        // Synthetic voices have ids like "voices/en-us+f2/commands/stop", real ones like
+        // "librispeech-84/3". Other ids with "voices/" are real voices that were changed; these are
+        // left out.
         const bool isSynthetic = u.id.starts_with("voices/en");
         if ((!isSynthetic && u.id.starts_with("voices/")) || !device.knows(u)) continue;
         const std::size_t start = isSynthetic ? 7 : 0;
@@ -190,7 +193,7 @@ std::vector<Speaker> listSpeakers(const Device& device, const std::string& list,
     return speakers;
 }
 
-/// Writes a grammar of all that they say.
+/// Writes a grammar with all phrases of the speakers.
 void writeGrammar(const std::vector<Speaker>& speakers, const std::string& path) {
     std::ofstream out(path);
     out << "#JSGF V1.0; grammar said; public <said> = <VOID>";
@@ -214,7 +217,7 @@ std::vector<Samples> readNoises(const std::string& directory) {
     return noises;
 }
 
-/// How many utterances of each thousand are misheard.
+/// Returns how many utterances of each thousand were recognised wrongly.
 std::vector<int> countErrors(Device& device, const Speaker& speaker,
                              const std::vector<Samples>& noises, int utteranceN, bool learns) {
     std::vector<Samples> recordings;
@@ -224,7 +227,8 @@ std::vector<int> countErrors(Device& device, const Speaker& speaker,
     std::vector<int> errors(std::size_t((utteranceN + kThousand - 1) / kThousand));
     std::mt19937 random;
     for (int i = 0; i < utteranceN; ++i) {
-        // Each thousand says the same in the same rooms.
+        // Begin again with the same random numbers, so that each thousand has the same phrases and
+        // rooms.
         if (i % kThousand == 0) random.seed(1);
         const Room room(noises, static_cast<unsigned>(i % kThousand / kRoomN));
         const std::size_t k = random() % recordings.size();

@@ -9,7 +9,7 @@
 namespace QEL {
 namespace {
 
-/// A grammar of 5 MB with a name to an item, as an address book gives it.
+/// A grammar of 5 MB. Each item is a name, as from an address book.
 const std::string& grammar() {
     static const std::string text = [] {
         std::string grammar = "<grammar xmlns='http://www.w3.org/2001/06/grammar'><one-of>\n";
