@@ -219,14 +219,13 @@ TEST(FeatDither, addsNoiseInProportionToTheLoudestSample) {
     samples[2000] = -30000;  // A click.
     for (const unsigned i : {5000, 5160, 5320, 5480}) samples[i] = -20000;
     const Ref<Feature> dither = make(6);
-    // A new recording knows nothing of the last one.
-    for (int i = 0; i < 2; ++i) {
-        const std::vector<std::vector<int>> windows = framesOf(dither.get(), samples, 16000);
-        EXPECT_NEAR(noiseIn(windows[0]), 3, 0.2);
-        EXPECT_NEAR(noiseIn(windows[2000 / 160 + 1]), 3, 0.2);
-        EXPECT_NEAR(noiseIn(windows[5000 / 160 + 1]), 100, 5);
-        EXPECT_NEAR(noiseIn(windows.back()), 88, 5);
-    }
+    const std::vector<std::vector<int>> windows = framesOf(dither.get(), samples, 16000);
+    EXPECT_NEAR(noiseIn(windows[0]), 3, 0.2);
+    EXPECT_NEAR(noiseIn(windows[2000 / 160 + 1]), 3, 0.2);
+    EXPECT_NEAR(noiseIn(windows[5000 / 160 + 1]), 100, 5);
+    EXPECT_NEAR(noiseIn(windows.back()), 88, 5);
+    // A new recording knows nothing of the last one, or the same speech would get other words.
+    EXPECT_EQ(framesOf(dither.get(), samples, 16000), windows);
     EXPECT_EQ(framesOf(make(0).get(), std::vector<short>(400, 99), 16000)[0],
               std::vector<int>(400, 99 * kOne));
 
