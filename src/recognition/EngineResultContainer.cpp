@@ -55,6 +55,7 @@ int EngineResultContainer::getFinalizedTokenN() const {
 }
 
 int EngineResultContainer::getFinalizedHypoItemN(const Hypo* hypo) const {
+    if (isContested) return 0;
     const int last = getLastFinalizedFrame();
     int n = 0;
     for (const HypoItem& item : hypo->items) n += item.to <= last;

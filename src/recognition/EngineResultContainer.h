@@ -39,6 +39,8 @@ public:
     /// The frame of the audio source where the utterance began. A limit set by `setResultFrameN`
     /// counts from here.
     int firstFrameX = 0;
+    /// Whether another context may still be heard in place of this one: then no word is final.
+    bool isContested = false;
 
 private:
     Ref<ResultFilter> resultFilter_;

@@ -287,6 +287,7 @@ bool RecognizerSync::decodeNextFrames(int frameN, bool finishNow) {
     for (ActiveDecoder& d : activeDecoders_) {
         if (d.result_ || (!isOver && d.isRevived())) continue;
         d.result_ = makeResult(d, scoreCacheOf(d).get(), !isOver);
+        if (d.result_) d.result_->isContested = !isOver && activeDecoders_.size() > 1;
     }
     if (isOver) finishUtterance();
     return isOver;

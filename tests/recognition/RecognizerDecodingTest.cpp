@@ -455,6 +455,24 @@ TEST_F(RecognizerDecodingTest, aHugeFactorPutsAContextLast) {
     EXPECT_STREQ(heard[0]->getName().utf8(), "c1");
 }
 
+TEST_F(RecognizerDecodingTest, wordsAreFinalOnceTheLeadIs) {
+    use(sample::recognizer());
+    stage.script = [](int context, int, int frameN) {
+        Moment m{};
+        m.acoustic = context * frameN * kOne;
+        m.words = {context};
+        m.end = frameN - 1;
+        return m;
+    };
+    const std::vector<Ref<Context>> contexts = addContexts({{.activeBeam = 30}, {.passiveBeam = 30}});
+    setAudioSource();
+    stage.recognizer->decode(200, false);
+    EXPECT_EQ(contexts[0]->getFinalizedTokenN(), 0);
+    stage.recognizer->decode(200, false);
+    EXPECT_FALSE(contexts[1]->isResultAvailable());
+    EXPECT_EQ(contexts[0]->getFinalizedTokenN(), 1);
+}
+
 TEST(EngineResultContainer, endsOnTheTimeLineOfTheSource) {
     const Ref<EngineResultContainer> result(new EngineResultContainer(
         nullptr, nullptr, nullptr, 1000, 150, 100, true, nullptr, nullptr));

@@ -82,7 +82,7 @@ public:
         return ModelScore::fromRaw(now().fillerEnd);
     }
     int bestBacktraceFrameN(ModelScore, BacktraceType) const override { return now().fillerFrameN; }
-    int getLastFinalizedFrame() const override { return -1; }
+    int getLastFinalizedFrame() const override { return now().end; }
     Ref<Hypo> hypo(ModelScore weight, int) const override {
         const Ref<Hypo> hypo(new Hypo(dict_.get()));
         const Moment m = now();
