@@ -49,18 +49,21 @@ inline Ref<RecognizerContextDictation> makeDictation(RecognizerSync* recognizer,
     // The model's costs are logarithms to the base 10, hence the high weight. With a higher
     // penalty, short words of fast speakers get lost; with a lower one, short words are added to
     // what slow speakers say.
-    config->lmWeight = 14;
-    config->lmPenalty = 2;
+    config->lmWeight = 16;
+    config->lmPenalty = 8;
     config->fillerCost = 1;
-    // The three values are for fast, normal and thorough recognition. Beams that are wider than the
-    // last value hardly find more.
-    config->setBeamWidthRange({68, 85, 106});
+    // Free text always fits better than a phrase of a grammar that is active beside it.
+    config->acousticScoreFactor = 1.15f;
+    // The three values are for fast, normal and thorough recognition.
+    config->setBeamWidthRange({72, 92, 115});
     config->setWordBeamWidthRange({51, 64, 80});
     config->setHeapBeamWidthRange({30, 30, 40});
     // Higher numbers of paths and word ends take more time without better results.
     config->setHeapTopNRange({5, 8, 11});
     config->setTopNRange({12, 20, 28});
-    config->setFastMatchWeightRange({3, 2, 1.5f});
+    // The widest beam finds more with 3 than narrower ones with less, in 1.4 of the time.
+    config->setFastMatchWeightRange({3, 2, 3});
+    config->globalTopN = 2500;
     config->costCacheSize = 100;
     config->fsmCacheSize = 50;
     const Ref<RecognizerContextDictation> context(new RecognizerContextDictation(

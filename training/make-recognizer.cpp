@@ -254,27 +254,30 @@ void install(const training::Lexicon& lexicon, const training::Lexicon& moreWord
     const Ref<RecognizerSync> recognizer = build::makeRecognizer(speech.acoustics);
     const Ref<RecognizerContextConfig> config(new RecognizerContextConfig);
     config->costCacheSize = config->fsmCacheSize = 50;
-    // The three values are for fast, normal and thorough recognition. Beams wider than the second
-    // value take more time and hardly find more.
-    config->setBeamWidthRange({130, 150, 200});
-    config->wordBeamWidth = 126;
-    config->heapBeamWidth = 105;
+    // The three values are for fast, normal and thorough recognition. With the first value of all
+    // beams, there are a quarter more errors in the phrases of unknown speakers; with the last one
+    // hardly fewer.
+    config->setBeamWidthRange({150, 180, 220});
+    config->setWordBeamWidthRange({126, 140, 160});
+    config->setHeapBeamWidthRange({105, 115, 135});
     // With some hundred phrases, many words end in the same frame, and many phrases continue with
     // the same word. With half of both numbers, there are a tenth more errors with unknown
     // speakers; with twice as many, noise takes a seventh more time.
     config->topN = 100;
     config->heapTopN = 50;
-    // Only grammars with thousands of words have so many paths. With 1000 instead of 1500, some
-    // lose right phrases. With 50,000 phrases, 12000 halves the losses of 1500, but takes six times
-    // as long.
-    config->setGlobalTopNRange({800, 1500, 12000});
+    // Only grammars with thousands of words have so many paths. With 50,000 phrases, 1500 lose
+    // every tenth right phrase that 2000 find; 2500 find as many more, but take three times as long.
+    config->setGlobalTopNRange({1000, 2000, 12000});
     // With a higher value, long phrases are mistaken for short ones; with 10, digits are recognised
-    // that nobody said.
+    // that nobody said. With 5, long sentences in loud noise have a third more errors.
     config->lmPenalty = 11;
     // With 5 for all, words get lost in noise or across a room.
     config->setFastMatchWeightRange({5, 4, 3});
     // If word ends were cleaned up less often, they would take 2 MB in ten seconds of noise.
     config->cleanUpN = 25;
+    // Free text beside a grammar fits better, by up to 200 where somebody says a phrase, and by
+    // thousands soon where he doesn't.
+    config->passiveDecoderBeamWidth = 1000;
     recognizer->setDefaultConfiguration(config.get());
     recognizer->setDefaultRejectionModel(speech.judge.get());
     recognizer->setDefaultConfidenceGraphGenerator(Ref(new ConfidenceGraphGeneratorCnfNet()).get());
