@@ -266,7 +266,8 @@ void install(const training::Lexicon& lexicon, const training::Lexicon& moreWord
     config->topN = 100;
     config->heapTopN = 50;
     // Only grammars with thousands of words have so many paths. With 50,000 phrases, 1500 lose
-    // every tenth right phrase that 2000 find; 2500 find as many more, but take three times as long.
+    // every tenth right phrase that 2000 find; 2500 find as many more, but take three times as
+    // long.
     config->setGlobalTopNRange({1000, 2000, 12000});
     // With a higher value, long phrases are mistaken for short ones; with 10, digits are recognised
     // that nobody said. With 5, long sentences in loud noise have a third more errors.
