@@ -74,7 +74,8 @@ TEST(SampleStreamBuffer, connectsTwoThreads) {
     const std::vector<short> samples = count(30000);
     std::thread writer([&] {
         for (unsigned i = 0; i < 30000; i += 75) buffer->writeBlocking(samples.data() + i, 75);
-        buffer->writeBlocking(samples.data(), 1000);  // More than it can hold.
+        // Waits, since the buffer has less room than that.
+        buffer->writeBlocking(samples.data(), 1000);
         buffer->deactivate();
     });
     std::vector<short> read(40000);

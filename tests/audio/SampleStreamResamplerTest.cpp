@@ -22,7 +22,7 @@ Samples resampled(const Samples& samples, int from, int to, unsigned blockSize =
     return readAll(*stream, blockSize);
 }
 
-/// Every output sample for itself, by walking through the filter in both directions.
+/// Computes each output sample by itself, by going through the filter in both directions.
 Samples slowlyResampled(const Samples& samples, int from, int to) {
     constexpr double kRolloff = 0.95;
     constexpr double kBeta = 5.658;
@@ -87,7 +87,8 @@ TEST(SampleStreamResampler, equalsTheFilterTakenSampleBySample) {
         const Samples expected = slowlyResampled(samples, from, to);
         for (const unsigned blockSize : {1u, 333u, 100000u}) {
             const Samples found = resampled(samples, from, to, blockSize);
-            // A last block that starts between two samples may have one more.
+            // The resampler may make one sample more, when the last block begins between two
+            // samples.
             ASSERT_LE(found.size() - expected.size(), 1u) << from << " " << to;
             EXPECT_TRUE(std::equal(expected.begin(), expected.end(), found.begin()))
                 << from << " " << to;
@@ -142,7 +143,7 @@ TEST(SampleStreamResampler, tellsWhatIsAvailable) {
     buffer->writeBlocking(samples.data(), 1700);
     EXPECT_EQ(stream->available(), 700u);
     Samples block(10);
-    stream->read(block.data(), 10);  // Takes a chunk of 800, of which 704 are converted.
+    stream->read(block.data(), 10);  // Takes a block of 800 samples, of which 704 are converted.
     EXPECT_EQ(stream->available(), 376u - 10u + 300u);
     buffer->deactivate();
     EXPECT_EQ(stream->available(), 376u - 10u + 450u);

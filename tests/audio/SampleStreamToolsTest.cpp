@@ -41,7 +41,7 @@ TEST(SampleStreamTools, decodesRawAudio) {
     EXPECT_EQ(decoded("\x55\xD5\x80", "alaw"), (Samples{-8, 8, 5504}));
     EXPECT_EQ(decoded(std::string("\0\xFF\x7F", 3), "ulaw"), (Samples{-32124, 0, 0}));
     EXPECT_EQ(decoded(std::string("12345678\0\0", 10), "lsb", 2, 1), (Samples{0x3433, 0x3837}));
-    // The order of bytes in which neighbours are more alike.
+    // The order of bytes is chosen in which neighbouring samples are more similar.
     EXPECT_EQ(decoded(std::string("\0\x10\0\x11\0\x12", 6), "atm"), (Samples{0x10, 0x11, 0x12}));
     EXPECT_EQ(decoded(std::string("\x10\0\x11\0\x12\0", 6), "atm"), (Samples{0x10, 0x11, 0x12}));
 

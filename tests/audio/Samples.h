@@ -7,14 +7,14 @@
 
 namespace QEL {
 
-/// Samples that count up from 0.
+/// Returns n samples that count up from 0.
 inline std::vector<short> count(int n) {
     std::vector<short> samples(static_cast<std::size_t>(n));
     std::iota(samples.begin(), samples.end(), static_cast<short>(0));
     return samples;
 }
 
-/// Reads blocks up to the end, which a shorter one tells.
+/// Reads a stream in blocks. A shorter block is the last one.
 inline std::vector<short> readAll(ISampleStream& stream, unsigned blockSize) {
     std::vector<short> all;
     std::vector<short> block(blockSize);

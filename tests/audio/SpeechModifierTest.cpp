@@ -17,7 +17,7 @@ namespace {
 
 constexpr int kRate = 16000;
 
-/// A sound of 200 Hz with overtones, as a voice has them.
+/// A tone of 200 Hz with overtones, like a voice.
 std::vector<short> voice(int ms) {
     std::vector<short> samples;
     for (int i = 0; i < ms * kRate / 1000; ++i) {
@@ -30,7 +30,7 @@ std::vector<short> voice(int ms) {
 
 Ref<ISampleStream> voiceStream(int ms) { return new training::SampleVector(voice(ms), kRate); }
 
-/// The first lag in samples after which the middle of the stream is much like itself.
+/// Returns the shortest period, in samples, at which the middle of the stream repeats itself.
 int periodOf(const Array<short>& samples) {
     std::vector<double> scores(200);
     for (std::size_t lag = 20; lag < scores.size(); ++lag) {
@@ -59,10 +59,12 @@ TEST(SpeechModifier, changesTheTempoAndKeepsThePitch) {
             }
             EXPECT_FALSE(output->isActive());
             const Array<short> samples = output->read(200000);
-            // An even sound is as good a period earlier, so that its tempo changes less.
+            // The length is less exact, since a steady sound can be cut one period earlier just as
+            // well.
             EXPECT_NEAR(samples.size(), 32000 / speed, 32000 / speed * 0.12) << speed;
             EXPECT_NEAR(periodOf(samples), 80, 1) << speed << isVocoder;
-            if (isVocoder && speed != 1) continue;  // Its phases drift apart.
+            // The vocoder's phases drift apart, so its loudness isn't compared.
+            if (isVocoder && speed != 1) continue;
             const short loudest = *std::max_element(samples.begin() + samples.size() / 4,
                                                     samples.end() - samples.size() / 4);
             EXPECT_NEAR(loudest, 7900, 600) << speed << isVocoder;
@@ -79,7 +81,8 @@ TEST(SpeechModifier, passesInputThroughAtItsOwnTempo) {
     const Array<short> samples = output->read(20000);
     const std::vector<short> expected = voice(1000);
     ASSERT_EQ(samples.size(), 14848);
-    for (int i = 512; i < samples.size(); ++i) {  // After the first half window, which is lost.
+    // Begins after the first half of a window, which is lost.
+    for (int i = 512; i < samples.size(); ++i) {
         ASSERT_NEAR(samples[i], expected[static_cast<std::size_t>(i) + 512], 40) << i;
     }
     EXPECT_EQ(modifier->getCurrentOutputTime(), 928);

@@ -88,7 +88,7 @@ TEST(SampleStreamLogger, letsReadersFollowTheRecording) {
     EXPECT_EQ(logger->read(block.data(), 160), 0u);
 }
 
-/// Frames of two values, which count up.
+/// Frames with two values, which count up.
 class Frames : public IDsrStream {
 public:
     explicit Frames(int n) : n_(n) {}

@@ -19,8 +19,8 @@
 namespace QEL {
 namespace {
 
-/// Speech from 1055 to 2021 and from 3666 to 5523 ms, after two seconds of noise, without which the
-/// detector does not know it.
+/// Noise with speech from 1055 to 2021 and from 3666 to 5523 ms. Before it, there are two seconds
+/// of noise, from which the detector learns.
 std::vector<short> noisySpeech(int rate) {
     const std::filesystem::path path = TEST_DATA "/../../client/data/speech.ulaw";
     std::ifstream in(path.lexically_normal(), std::ios::binary);
@@ -45,7 +45,7 @@ TEST(VoiceActivityDetectorGsm, findsSpeech) {
                 VoiceActivityDetectorGsmFactory::construct(200, 100, 300, pitchEnabled);
             detector->setAudioSource(
                 new training::SampleVector(noisySpeech(rate), static_cast<unsigned>(rate)));
-            std::string found(900, '.');  // By 10 ms.
+            std::string found(900, '.');  // A character for each 10 ms.
             while (const Ref<ISampleStream> segment = detector->getNextSegment()) {
                 const auto start = static_cast<std::size_t>(segment->getStartTime() / 10);
                 const std::size_t length =

@@ -16,7 +16,8 @@
 namespace QEL {
 namespace {
 
-/// Runs of 100 ms at 8 kHz: 'x' loud, '.' quiet. Samples count up in their low bits.
+/// Makes 100 ms at 8 kHz for each character: 'x' is loud, '.' is quiet. The low bits of the samples
+/// count up.
 std::vector<short> sound(const std::string& runs) {
     std::vector<short> samples;
     for (const char c : runs) {
@@ -34,7 +35,7 @@ struct Segment {
     bool operator==(const Segment&) const = default;
 };
 
-/// The segments, whose samples must be those of the source.
+/// Returns all segments, and checks that their samples are those of the source.
 std::vector<Segment> segmentsOf(IVoiceActivityDetector& detector, const std::vector<short>& samples,
                                 unsigned blockSize) {
     detector.setAudioSource(new training::SampleVector(samples, 8000));
@@ -90,7 +91,7 @@ TEST(VoiceActivityDetectorThresh, keepsSegmentsOfThoseWhoStopReading) {
     };
     short block[800];
     {
-        // The next segment saves the rest of the one before.
+        // Asking for the next segment reads the rest of the last one, so that it can still be read.
         const Ref<IVoiceActivityDetector> detector = make();
         const Ref<ISampleStream> first = detector->getNextSegment();
         EXPECT_EQ(first->read(block, 800), 800u);
@@ -101,7 +102,8 @@ TEST(VoiceActivityDetectorThresh, keepsSegmentsOfThoseWhoStopReading) {
         EXPECT_EQ(first->skipFrames(2000), 1600u);
     }
     {
-        // A stream that goes leaves its rest as a segment.
+        // When the stream of a segment is destroyed, the audio that wasn't read becomes a new
+        // segment.
         const Ref<IVoiceActivityDetector> detector = make();
         detector->getNextSegment()->read(block, 800);
         const Ref<ISampleStream> rest = detector->getNextSegment();
@@ -121,7 +123,7 @@ TEST(VoiceActivityDetectorThresh, keepsSegmentsOfThoseWhoStopReading) {
 TEST(VoiceActivityDetectorThresh, isActiveUntilTheLastSampleOfTheSource) {
     const Ref<VoiceActivityDetectorThresh> detector =
         VoiceActivityDetectorThreshFactory::construct(0.5f, 0.5f, 0, 0, 0, 500);
-    // The source ends while the detector looks for the start.
+    // The source ends while the detector is looking for the beginning of speech.
     detector->setAudioSource(new training::SampleVector(sound("xx"), 8000));
     const Ref<ISampleStream> speech = detector->getNextSegment();
     EXPECT_EQ(detector->getAudioSource(), nullptr);
@@ -156,7 +158,7 @@ TEST(VoiceActivityDetectorThresh, isStoredWithItsPlugIn) {
     EXPECT_THROW(AdcSegmenterThresh(0.5f, 1.5f, 0, 0, 0, 100), IllegalArgumentException);
     EXPECT_THROW(AdcSegmenterThresh(0.5f, 0.5f, 0, 0, 0, 0), IllegalArgumentException);
 
-    // The longest pause there is, also in a stream, but nothing beyond.
+    // Even the longest possible pause works.
     plugin->setTimeout(INT_MAX);
     EXPECT_EQ(plugin->getTimeout(), INT_MAX);
     const auto read = [](int chunks) {
@@ -175,7 +177,7 @@ TEST(VoiceActivityDetectorThresh, takesNoSourceWithoutSamplesInAChunk) {
     EXPECT_EQ(detector->getNextSegment(), nullptr);
 }
 
-/// Three days of silence at 16 kHz, and a little more.
+/// More than three days of silence at 16 kHz.
 class LongSilence : public ISampleStream {
 public:
     static constexpr unsigned kChunk = 1 << 16;
@@ -195,7 +197,7 @@ private:
     unsigned long long left_ = kSpeechStart + 2 * kChunk;
 };
 
-/// Takes all that follows the silence for speech.
+/// Takes all audio behind the silence for speech.
 class PatientPlugin : public AdcSegmenterThresh {
 public:
     PatientPlugin() : AdcSegmenterThresh(0.5f, 0.5f, 0, 0, 0, 100) {}

@@ -32,7 +32,7 @@ TEST(Array, takesItsOwnElementsAsArguments) {
     EXPECT_TRUE(a[99] == "first");
 }
 
-/// Random steps, compared with a vector.
+/// Does the same random steps with an array and a vector, and compares both.
 template <class T, class Make>
 void checkAgainstVector(Make make) {
     std::mt19937 random(7);

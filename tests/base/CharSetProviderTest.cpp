@@ -29,12 +29,12 @@ TEST(TableBasedCharSet, convertsBothWays) {
     EXPECT_TRUE(table->isTruePrefixOfCharacterByteString("\x81", 1));
     EXPECT_FALSE(table->isTruePrefixOfCharacterByteString("A", 1));
     EXPECT_FALSE(table->isTruePrefixOfCharacterByteString("\x82", 1));
-    // Without U+0000 in the table the text ends all the same.
+    // The text still ends with a 0, though the table has no U+0000.
     EXPECT_EQ(String("A").toCharSet(tableOf("CHARMAP\n<U0041> \\x41\n").get()),
               (Array<char>{'A', 0}));
 }
 
-// As tables for Japanese have them: both the yen sign and the backslash are written as 5C.
+// In tables for Japanese, both the yen sign and the backslash are written as 5C.
 TEST(TableBasedCharSet, prefersWhatMapsBothWays) {
     const Ref<CharSet> set = tableOf(
         "<mb_cur_max> 2\nCHARMAP\n<U0000> \\x00 |0\n<U005C> \\x5C |0\n<U00A5> \\x5C |1\n"
@@ -71,7 +71,7 @@ TEST(TableBasedCharSet, refusesDamagedTables) {
     }
 }
 
-// The directory is set once in a process, so all that depends on it stands in one test.
+// The directory can be set only once in a process, so a single test has all that depends on it.
 TEST(CharSetProvider, findsEncodingsByTheirAliases) {
     const auto find = [](const char* name) { return CharSetProvider::charSetForName(name); };
     const Ref<CharSet> utf8 = CharSetProvider::getUtf8CharSet();
@@ -102,12 +102,12 @@ TEST(CharSetProvider, findsEncodingsByTheirAliases) {
     EXPECT_THROW(CharSetProvider::setDirectory("/other"), Exception);
     EXPECT_THROW(CharSetProvider::setDirectory(nullptr), Exception);
 
-    // Also the names that were refused before there was a directory.
+    // These names are found now, though they weren't before the directory was set.
     EXPECT_TRUE(find("shift jis") == find("MS932"));
     EXPECT_TRUE(String("\x81\x40", find("ms932").get()) == "\xE3\x80\x80");
     EXPECT_TRUE(find("cp1208") == utf8);
     EXPECT_TRUE(find("utf16be") == CharSetProvider::getUtf16BeCharSet());
-    // Tables that are there come before ours, but for Unicode.
+    // Tables of the directory replace the built-in ones, except for Unicode.
     EXPECT_TRUE(String("\x80", find("windows-1252").get()) == "\xE2\x82\xAC");
     EXPECT_TRUE(find("ascii") == utf8);
     for (const char* name : {"ibm-943", "tag", "x", "gone"}) EXPECT_THROW(find(name), Exception);

@@ -27,7 +27,7 @@ namespace {
 
 using testing::ElementsAre;
 
-/// A cost with a state, which shows how ties are broken: `<` sees only the cost.
+/// A cost with a state. `<` compares only the cost, so the state tells how equal costs are ordered.
 struct StateCost {
     int cost;
     int state;
@@ -90,7 +90,7 @@ TEST(Heap, keepsTheGreatestOnTop) {
 TEST(IndexPriorityQueue, keepsSlotsWhilePrioritiesChange) {
     std::mt19937 random(9);
     IndexPriorityQueue<int, int, int> queue;
-    std::map<int, int> expected;  // Priority by slot.
+    std::map<int, int> expected;  // The expected priority of each slot.
     for (int step = 0; step < 5000; ++step) {
         const int priority = static_cast<int>(random());
         if (random() % 3 == 0 && !expected.empty()) {

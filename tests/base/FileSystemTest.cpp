@@ -21,12 +21,12 @@
 
 namespace {
 
-/// What a directory held when it was last written to the disk.
+/// The names that a directory had when it was last written to the disk.
 std::set<std::string> namesOnDisk;
 
 }  // namespace
 
-// The library calls it in place of the system's own.
+// The library calls this function instead of the system's.
 extern "C" [[gnu::visibility("default")]] int fsync(int file) {
     const std::string path = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file));
     if (std::filesystem::is_directory(path)) {
@@ -75,7 +75,7 @@ TEST(FileSystem, writesAnyTextAsAFileName) {
         EXPECT_STREQ(FileSystem::filename2text(c.name).utf8(), c.text);
     }
     EXPECT_STREQ(FileSystem::text2filename("com.x.y", true).utf8(), "com/x/y");
-    // Names that are no encoded texts.
+    // These names aren't encoded, so they stay as they are.
     for (const char* name : {"a#", "#Z", "#a", "@", "@12", "@12x4", "@    ", "@1 23"}) {
         EXPECT_STREQ(FileSystem::filename2text(name).utf8(), name);
     }
@@ -109,7 +109,7 @@ TEST(FileSystem, replacesFilesWholeOrNotAtAll) {
     FileSystem::replaceFile((dir / "sub/b.gz").c_str(), write("new"));
     EXPECT_EQ(dir.read("sub/b.gz").substr(0, 2), "\x1F\x8B");
 
-    // No temporary file stays behind.
+    // No temporary file may be left.
     std::set<std::string> names;
     for (const auto& entry : std::filesystem::recursive_directory_iterator(dir.path())) {
         if (!entry.is_directory()) names.insert(entry.path().filename());
@@ -162,7 +162,7 @@ TEST(FileSystem, clearsUpAfterKilledWriters) {
     write();
     EXPECT_EQ(list(), std::vector<std::filesystem::path>{dir / "a.txt"});
 
-    // Whatever the clock says, others leave a file alone that is being written.
+    // Another process doesn't remove a file that is just being written, even if its time looks old.
     FileSystem::replaceFile((dir / "a.txt").c_str(), [&](IOutputStream* out) {
         out->write(std::string(100000, 'x').c_str(), 100000);
         for (const std::filesystem::path& path : list()) makeOld(path);
@@ -175,7 +175,7 @@ TEST(FileSystem, namesTheFileThatAFullDiskSpoils) {
     const TempDir dir;
     const String path = (dir / "a.txt").c_str();
     const auto fill = [&] {
-        // As if the disk ended here.
+        // Limit the size of files, as if the disk were full.
         std::signal(SIGXFSZ, SIG_IGN);
         const rlimit limit{100000, 100000};
         ::setrlimit(RLIMIT_FSIZE, &limit);
@@ -237,7 +237,7 @@ TEST(FileSystem, createsMissingDirectories) {
 
 TEST(FileSystem, neverUsesATemporaryNameThatIsTaken) {
     const TempDir dir;
-    // The same seed draws the same names.
+    // With the same seed, the same names are tried.
     const auto create = [&dir](auto function) {
         Random::useSeed(12345);
         const std::string name = function("gram", ".txt", dir.path().c_str()).utf8();
@@ -249,7 +249,8 @@ TEST(FileSystem, neverUsesATemporaryNameThatIsTaken) {
     const std::string second = create(FileSystem::createTempFile);
     EXPECT_NE(first, second);
 
-    // A link that leads nowhere looks free. Writing through it would create its target.
+    // A link to a missing file looks like a free name. Writing to it would create the file that it
+    // leads to.
     std::filesystem::remove(first);
     std::filesystem::create_symlink(dir / "target", first);
     for (const std::string& third :
@@ -262,7 +263,7 @@ TEST(FileSystem, neverUsesATemporaryNameThatIsTaken) {
 
 TEST(FileSystem, reachesWhatItLists) {
     const TempDir dir;
-    // The halves of U+20BB7 in the engine's text, and its real encoding on the disk.
+    // The engine's text has U+20BB7 as two halves, the disk the right encoding.
     const std::string engineName = dir / "b\xED\xA1\x82\xED\xBE\xB7.ucm";
     for (const char* name : {"b\xF0\xA0\xAE\xB7.ucm", "a.ucm", "caf\xE9.ucm", ".c.ucm"}) {
         dir.write(name, "x");

@@ -80,7 +80,7 @@ TEST(File, isClosedInProgramsThatTheHostStarts) {
     for (const char* name : {"/plain", "/packed.gz"}) {
         const String path((dir.path() + name).c_str());
         const File file(path, "wb");
-        // The program lists the files that it was given.
+        // The program lists the open files that it has inherited.
         FILE* list = ::popen("ls -l /proc/self/fd", "r");
         std::string text;
         for (int c = std::fgetc(list); c != EOF; c = std::fgetc(list)) text += char(c);
@@ -93,7 +93,7 @@ TEST(FileInputStream, readsNoMoreOfAPipeThanWasAskedFor) {
     const TempDir dir;
     const String path((dir / "live").c_str());
     ASSERT_EQ(::mkfifo(path.utf8(), 0600), 0);
-    // Kept open for writing, so that whoever asks for too much waits.
+    // Kept open for writing, so that reading too much would wait instead of finding the end.
     const int writer = ::open(path.utf8(), O_RDWR);
     ASSERT_EQ(::write(writer, "speech", 6), 6);
     const Ref<FileInputStream> in = FileInputStream::construct(path);

@@ -33,7 +33,7 @@ thread_local bool isNewFailing = false;
 namespace QEL {
 namespace {
 
-/// Random allocations whose content must survive all others.
+/// Allocates and frees blocks at random, and checks that their content stays the same.
 void exercise(HeapManager& heap, unsigned seed, std::size_t largest) {
     std::mt19937 random(seed);
     std::vector<std::pair<unsigned char*, std::size_t>> blocks;
@@ -54,7 +54,7 @@ void exercise(HeapManager& heap, unsigned seed, std::size_t largest) {
         const std::size_t size = 1 + random() % (random() % 8 ? 60 : largest);
         auto* p = static_cast<unsigned char*>(heap.malloc(size));
         if (!p) {
-            // The heap is full, perhaps with the blocks of another thread.
+            // The heap is full, perhaps because of another thread's blocks.
             if (!blocks.empty()) release(0);
             continue;
         }
@@ -131,7 +131,7 @@ TEST(HeapManagerFixed, reportsLeaks) {
     EXPECT_EQ(text.substr(text.size() - std::strlen(end)), end);
 }
 
-/// Counts what a heap on top of it takes.
+/// Counts the memory that another heap takes from this one.
 class CountingHeap : public HeapManagerCrt {
 public:
     using HeapManager::malloc;
@@ -198,7 +198,7 @@ TEST(HeapManagerSingleStack, isReusedAsAWhole) {
         EXPECT_THROW(heap.malloc(41), OutOfMemoryError);
         EXPECT_THROW(heap.malloc(SIZE_MAX - 8), OutOfMemoryError);
         EXPECT_THROW(heap.resize(200), Exception);
-        void* rest = heap.malloc(40);  // As much as on a processor of 32 bits.
+        void* rest = heap.malloc(40);  // The remaining memory is the same as with 32-bit pointers.
         heap.free(rest);
         heap.free(block);
         parent.failing = true;
@@ -230,7 +230,7 @@ TEST(HeapManagerSingleStack, isReusedAsAWhole) {
     while (!parent.blocks.empty()) parent.free(parent.blocks.begin()->first);
 }
 
-/// Allocates while it frees memory, as a cache that writes itself to disk would.
+/// Allocates memory while it frees some, like a cache that writes itself to the disk.
 class Hungry : public OutOfMemoryErrorHandler {
 public:
     explicit Hungry(std::vector<int>& calls, int id) : calls(calls), id(id) {}
@@ -276,7 +276,7 @@ TEST(HeapManager, usesTheRoomOfLargeBlocksAgain) {
     for (void* block : small) heap.free(block);
 }
 
-/// Found out before any test asks for the handlers.
+/// Whether handlers can be called without memory. This is found out before any test needs them.
 const bool canBeCalledWithoutMemory = [] {
     isNewFailing = true;
     bool isCalled = true;

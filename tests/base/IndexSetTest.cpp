@@ -127,7 +127,7 @@ TEST(IndexMap, takesItsOwnValuesAsArguments) {
     EXPECT_TRUE(map.get(99) == "text");
 }
 
-/// A number that nobody can copy while memory is short.
+/// A number that can't be copied when there is no memory.
 struct Fragile {
     static inline bool memoryIsShort = false;
 

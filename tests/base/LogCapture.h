@@ -6,7 +6,7 @@
 
 namespace QEL {
 
-/// Collects a log while it lives.
+/// Collects what is logged while this object exists.
 class LogCapture {
 public:
     LogCapture() : text_(StringWriter::construct()) {

@@ -63,7 +63,7 @@ TEST(Matrix, invertsOrStaysAsItIs) {
     EXPECT_NEAR(inverse[0][0], 0.6, 1e-12);
     EXPECT_THROW(inverse.inv(Matrix<double>(2, 3)), IllegalArgumentException);
     EXPECT_NEAR(inverse.inv()[0][1], 7, 1e-12);
-    // Nothing is lost where no digit has to be.
+    // The result is exact when all its digits fit.
     inverse.inv(matrixOf<double>(2, 2, {0, -1, 2, 4}));
     EXPECT_EQ(inverse.block(), (Array<double>{2, 0.5, -1, 0}));
 }
@@ -202,7 +202,8 @@ TEST(Random, repeatsItsSequencesWithASeed) {
     EXPECT_EQ(Random::useSeed(0.0), 7.0);
 }
 
-// Many values may be done several at a time, a few are done one by one.
+// Many values may be processed several at a time, few values one by one. The results must be the
+// same.
 TEST(Random, addsTheSameNoiseInAnyPieces) {
     for (const int width : {2, 7, 1000, 1001}) {
         Random whole(0.987654321);
@@ -210,7 +211,7 @@ TEST(Random, addsTheSameNoiseInAnyPieces) {
         std::vector<int> expected(4000);
         for (std::size_t i = 0; i < expected.size(); ++i) {
             expected[i] = int(i) * 65536;
-            // Behind the first one out of range, all are done one by one.
+            // From the first value beyond the range on, all are processed one by one.
             if (i > 3000 && i % 50 == 3) expected[i] = i % 100 == 3 ? INT_MIN : INT_MAX - 5;
         }
         std::vector<int> values = expected;
@@ -245,7 +246,7 @@ TEST(SampledFunctions, interpolateInWholeNumbers) {
     EXPECT_EQ(sampledExp(raw(-7.75)).raw(), 0);
     EXPECT_EQ(sampledLog(raw(1.0)).raw(), 0);
     EXPECT_EQ(sampledLog(raw(9.8)).raw(), 149032);
-    // The steps in full, with their two divisions.
+    // Does all steps in full, with both divisions.
     const auto slow = [](const int* v, int n, int step, int p) {
         const int j = int(((std::int64_t{p} * n << 16) / step) >> 16);
         const int left = int(std::int64_t{j} * step / n),

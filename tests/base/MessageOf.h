@@ -6,7 +6,8 @@
 
 namespace QEL {
 
-/// The message of the exception that f lets pass; "(null)" for one without.
+/// Calls f and returns the message of the exception that it throws; "(null)" if the exception has
+/// none.
 template <class F>
 std::string messageOf(F f) {
     try {

@@ -14,7 +14,7 @@ TEST(NarrowArray, keepsNumbersOfAllSizes) {
         NarrowArray narrow;
         std::vector<std::uint32_t> expected;
         for (int step = 0; step < 300; ++step) {
-            // Greater ones come late, among many that are there.
+            // Large numbers come late, when the array has many small ones already.
             const std::uint32_t x = random() >> (step < 200 ? 24 - step / 50 * 8 : 0);
             switch (random() % 8) {
                 case 0:

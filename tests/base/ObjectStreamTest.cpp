@@ -187,7 +187,7 @@ TEST_F(ObjectStream, leavesTextsToTheirKeepers) {
     });
     const Ref<ObjectInputStream> in = streamOver(bytes);
     const Ref<Texts> keepers[] = {new Texts, new Texts};
-    // Texts 1 and 4 stay with the stream, the others go to either keeper.
+    // Texts 1 and 4 are kept by the stream, the others by one of the two keepers.
     for (int i = 0; i < 7; ++i) {
         Texts* keeper = keepers[i / 3 % 2].get();
         if (i % 3 == 1) {
@@ -198,7 +198,7 @@ TEST_F(ObjectStream, leavesTextsToTheirKeepers) {
         }
     }
     for (const String& text : texts) EXPECT_TRUE(in->readString() == text);
-    // A keeper has the number of a text that it keeps.
+    // A text that a keeper has already gets the same number again.
     EXPECT_EQ(keepers[0]->texts.size(), 3u);
     for (const String& text : texts) {
         const unsigned int number = in->readText(keepers[0].get(), keepers[0].get());
@@ -250,7 +250,7 @@ TEST_F(ObjectStream, refusesDamagedStreams) {
             EXPECT_STREQ(e.message(), c.message) << c.what;
         }
     }
-    // A reference from inside an object's own body.
+    // An object that refers to itself.
     Ref<Node> node;
     EXPECT_THROW(read(streamOver(fromHex("4F4F0006742F4E6F646500000007 5200000000")).get(), node),
                  IOException);

@@ -5,8 +5,8 @@
 
 namespace QEL {
 
-/// The place of a virtual operation among those of its class, by which hosts call it that were
-/// built with older headers.
+/// The place of a virtual function in the table of functions. Hosts that were built with older
+/// headers call it by this place.
 template <class Operation>
 std::ptrdiff_t placeOf(Operation operation) {
     std::ptrdiff_t parts[2];

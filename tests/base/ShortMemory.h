@@ -7,7 +7,8 @@
 
 namespace QEL {
 
-/// Leaves this process so much more than it has. For one that ends soon.
+/// Allows this process only `byteCount` more memory than it has. Use it in a process that ends
+/// soon.
 inline void makeMemoryShort(rlim_t byteCount = 16 << 20) {
     std::ifstream statm("/proc/self/statm");
     rlim_t pages = 0;

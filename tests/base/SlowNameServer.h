@@ -10,8 +10,8 @@
 
 namespace QEL {
 
-/// Answers for the host "slow.test" only once a test wants it to: that it is this machine. One file
-/// of a test program includes this.
+/// A name server for the host "slow.test". It doesn't answer until a test calls `answer`; then the
+/// host is this machine. Include this header in only one file of a test program.
 struct SlowNameServer {
     static inline std::mutex mutex;
     static inline std::condition_variable changed;
@@ -35,7 +35,7 @@ private:
 
 }  // namespace QEL
 
-/// In place of the system's.
+/// This function replaces the system's.
 extern "C" int getaddrinfo(const char* node, const char* service, const addrinfo* hints,
                            addrinfo** result) {
     using Slow = QEL::SlowNameServer;

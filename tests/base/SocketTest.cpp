@@ -58,7 +58,7 @@ TEST(Socket, survivesAPeerThatHasGone) {
     Connection other;
     other.peer->close();
     const std::string much(1 << 20, 'x');
-    // The first bytes may still go out before the answer of the closed end arrives.
+    // Sending may succeed at first, until the other end's answer arrives that it is closed.
     EXPECT_EQ(messageOf([&] {
                   while (true) other.client->send(much.data(), 1 << 20);
               }),
@@ -86,7 +86,7 @@ TEST(Socket, hearsNoPeerForEver) {
     trickle.client->close();
     dripping.join();
 
-    // Each wait counts for itself, as a steady server may need long for all.
+    // The time limit holds for each call, since a steady server may need longer for all of them.
     Connection steady;
     steady.client->setTimeLimit(60000, 100);
     steady.peer->send("xy", 2);
@@ -108,7 +108,7 @@ TEST(Socket, hearsNoPeerForEver) {
     sender.join();
 }
 
-/// Old hosts on boards live by such a timer.
+/// Some hosts on small devices have such a timer, whose signals interrupt waiting calls.
 TEST(Socket, isNotKeptWaitingByAHostsTimer) {
     Connection c;
     struct sigaction previous, ignoring{};
@@ -117,7 +117,7 @@ TEST(Socket, isNotKeptWaitingByAHostsTimer) {
     const itimerval often{{0, 20000}, {0, 20000}};
     ::setitimer(ITIMER_REAL, &often, nullptr);
     c.client->setTimeLimit(100);
-    std::thread late([&] {  // Or a failure would last for ever.
+    std::thread late([&] {  // Ends the test if the time limit doesn't work.
         std::this_thread::sleep_for(std::chrono::seconds(1));
         c.peer->close();
     });

@@ -117,7 +117,7 @@ TEST(String, convertsThroughCharacterSets) {
     EXPECT_STREQ(smile.toCharSet(utf8.get()).data(), "\xF0\x9F\x98\x80!");
     EXPECT_STREQ(smile.toCharSet(escaped.get()).data(), "\\d83d\\de00!");
     EXPECT_TRUE(String("\\00e9\\\\", escaped.get()) == "\xC3\xA9\\");
-    // A text that ends in half a pair still ends.
+    // The text ends in the first half of a character, which must not hide the text's end.
     EXPECT_STREQ(smile.substring(0, 1).toCharSet(utf8.get()).data(), "?");
 }
 

@@ -8,7 +8,7 @@
 
 namespace QEL {
 
-/// A directory that is gone with all its files at the end of the scope.
+/// A directory that is deleted with all its files when this object is destroyed.
 class TempDir {
 public:
     TempDir() {

@@ -127,7 +127,7 @@ TEST(Log, canBeRedirectedWhileOthersWrite) {
     other.join();
 }
 
-/// What reaches standard output when the log follows these settings.
+/// Redirects the log with these settings, and returns what appears on standard output.
 std::string logTo(const String& target, const String& encoding) {
     ResourceLocator::setEnv("QEL_LOG", target);
     ResourceLocator::setEnv("QEL_ENCODING", encoding);
@@ -142,13 +142,14 @@ std::string logTo(const String& target, const String& encoding) {
 
 TEST(Log, goesWhereTheEnvironmentSays) {
     const TempDir dir;
-    CharSetProvider::charSetForName("UTF-16BE");  // The first search says that no files are set.
+    // The first call logs that there are no files with character sets. Do that before the test.
+    CharSetProvider::charSetForName("UTF-16BE");
     EXPECT_EQ(logTo(String(), String()), "info caf\xC3\xA9\n");
     EXPECT_EQ(logTo("", "UTF-16BE").substr(0, 4), std::string("\0i\0n", 4));
     EXPECT_EQ(logTo("NONE", String()), "");
     EXPECT_EQ(logTo((dir / "new/engine.log").c_str(), String()), "caf\xC3\xA9\n");
     EXPECT_EQ(dir.read("new/engine.log"), "info caf\xC3\xA9\n");
-    // A full disk takes the lines, not the engine.
+    // When the disk is full, lines of the log are lost, but the engine goes on.
     EXPECT_EQ(logTo("/dev/full", String()), "caf\xC3\xA9\n");
 }
 
@@ -173,7 +174,7 @@ TEST(Log, goesToTheFileOfAPath) {
     Log::redirectAccordingToFileSystemPath((dir / "new\\engine.log").c_str());
     *Log::getInfo() << "info";
     EXPECT_EQ(dir.read("new/engine.log"), "info");
-    // A directory is no log, and no reason to write to standard output without a word.
+    // A directory can't be a log. This must be reported, and not just lead to standard output.
     EXPECT_THROW(Log::redirectAccordingToFileSystemPath("/"), IOException);
     Log::redirectAccordingToFileSystemPath("NONE");
     EXPECT_EQ(Log::getErr().get(), NullWriter::getSingleton().get());

@@ -35,7 +35,7 @@ TEST(Thread, runsAgainAfterItHasFinishedAndIsWaitedFor) {
         });
         worker.start();
         EXPECT_TRUE(worker.isRunning());
-        worker.start();  // Already runs.
+        worker.start();  // The thread runs already.
         go.signal();
         done.wait();
         while (worker.isRunning()) Thread::sleep(1);
@@ -94,7 +94,7 @@ TEST(Mutex, canBeTakenAgainByItsOwner) {
     EXPECT_EQ(count, 2000);
 }
 
-/// A clock that is set by hand.
+/// A clock that the test sets.
 class TestTimer : public Timer {
 public:
     TestTimer() : Timer(false) {}

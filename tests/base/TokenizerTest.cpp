@@ -9,7 +9,7 @@
 namespace QEL {
 namespace {
 
-/// The tokens with their types, as "word|10|-1".
+/// Returns the tokens with their types, as in "word|10|-1".
 template <class Next>
 std::string tokensOf(const char* text, bool eol, Next next) {
     StringTokenizer tokens(text);

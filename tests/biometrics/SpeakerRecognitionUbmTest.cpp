@@ -15,7 +15,7 @@ namespace {
 
 using Frame = std::vector<float>;
 
-/// Gives the frames of a list, one each 10 ms.
+/// A feature that returns the frames of a list, one each 10 ms.
 class ListFeature : public Feature {
 public:
     static constexpr Class class_{"test/ListFeature", 0, nullptr};
@@ -39,7 +39,8 @@ public:
     std::size_t next = 0;
 };
 
-/// Where the Gaussians of everybody's speech lie; the first is silence, then come two classes.
+/// The means of the background model's Gaussians. The first one is silence, the others belong to
+/// two classes.
 const std::vector<Frame> kMeans = {{-9, -9}, {0, 0}, {4, 0}, {0, 4}, {4, 4}, {8, 0}, {8, 4}};
 
 Ref<MixGaussDiagMap8Linear> makeUbm(const std::vector<Frame>& means = kMeans) {
@@ -77,7 +78,7 @@ protected:
                                          0.0f);
     }
 
-    /// Frames around some of the Gaussians, moved as a speaker's voice moves them.
+    /// Makes frames near some of the Gaussians, moved by (dx, dy) as a speaker's voice would do.
     std::vector<Frame> voice(float dx, float dy, int n, std::size_t first = 1) {
         std::vector<Frame> frames;
         std::normal_distribution<float> noise(0.0f, 0.5f);
@@ -101,7 +102,7 @@ protected:
         say(voice(dx, dy, 600));
         return recognizer->stopEnrollment();
     }
-    /// Returns the cohort. The test goes on.
+    /// Returns the cohort. The test isn't stopped.
     Array<Ref<IUserProfile>> testAdaBesideCohort() {
         Array<Ref<IUserProfile>> cohort = {enroll("c", 0.3f, 0.3f), enroll("d", -0.5f, 0.2f)};
         recognizer->setCohortSet(cohort);

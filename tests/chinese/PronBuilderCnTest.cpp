@@ -6,7 +6,7 @@
 namespace QEL {
 namespace {
 
-/// What a word with this spoken form sounds like, "-" when nobody knows.
+/// The pronunciation of a word with this spoken form, "-" when it has none.
 std::string pronOf(const char* pinyin) {
     const Ref<WordInfo> word(new WordInfo("word", pinyin));
     const Array<String> prons = Ref(new PronBuilderCn)->getPron(word.get());
@@ -21,16 +21,16 @@ TEST(PronBuilderCn, cutsPinyinIntoUnits) {
         {"ni3hao3", "n:sb:wi i:3 h:sb ao:3:wf"},
         {"ni3.hao3", "n:sb:wi i:3 h:sb ao:3:wf"},
         {"zhong1guo2", "zh:sb:wi ong:1 ng g:sb uo:2:wf"},
-        // "i" behind z, c, s, zh, ch, sh and r, but behind no other.
+        // The "i" behind z, c, s, zh, ch, sh and r is a sound of its own.
         {"shi4", "sh:sb:wi -i:4:wf"},
         {"zi3ri4", "z:sb:wi -i:3 r:sb -i:4:wf"},
         {"xi1", "x:sb:wi i:1:wf"},
-        // Words of one unit.
+        // Words that consist of a single unit
         {"a1", "a:1:sb:ws"},
         {"ng2", "ng:sb:ws"},
         {"yong3", "yong:3:sb:ws"},
         {"yan4", "yan:4:sb:ws"},
-        // Short spellings.
+        // Short spellings
         {"you3", "iou:3:sb:ws"},
         {"yuan2", "van:2:sb:wi n:wf"},
         {"ying1", "i:1:sb:wi ng:wf"},
@@ -43,7 +43,7 @@ TEST(PronBuilderCn, cutsPinyinIntoUnits) {
         {"dun4", "d:sb:wi ue:4 n:wf"},
         {"liu2", "l:sb:wi iou:2:wf"},
         {"huar1", "h:sb:wi ua:1 r:wf"},
-        // Only the first vowel of a syllable has a tone.
+        // Only the first vowel of a syllable gets a tone.
         {"yo1", "i:1:sb:wi o:wf"},
         {"nihao3", "n:sb:wi i:3 h ao:wf"},
         {"ni3hao", "n:sb:wi i:3:wf"},

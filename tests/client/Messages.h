@@ -10,7 +10,7 @@
 
 namespace ORV {
 
-/// Notes what a connector reports, each as its type and body.
+/// Collects the messages of a connector. Each consists of its type and body.
 class Messages : public ConnectorListener {
 public:
     void dataReceived(char type, const char* body) override {
@@ -19,7 +19,7 @@ public:
         changed_.notify_all();
     }
 
-    /// Waits until there are so many, ten seconds at most.
+    /// Waits until there are `count` messages, ten seconds at most.
     std::vector<std::string> waitFor(std::size_t count) {
         std::unique_lock lock(mutex_);
         changed_.wait_for(lock, std::chrono::seconds(10), [&] { return all_.size() >= count; });

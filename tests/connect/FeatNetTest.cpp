@@ -11,7 +11,7 @@ namespace {
 
 using testing::ElementsAre;
 
-/// Rows of weights, the bias last.
+/// Makes a layer of these weights. The last value of each row is the bias.
 ShortLayer layerOf(int inputBits, std::initializer_list<std::initializer_list<float>> rows) {
     Matrix<float> m(static_cast<int>(rows.size()), static_cast<int>(rows.begin()->size()));
     int u = 0;
@@ -45,13 +45,13 @@ TEST(ShortLayer, givesTheSumsOfTheSlowProduct) {
     for (const int unitN : {1, 3, 4, 9}) {
         for (const int inputN : {1, 2, 7, 300}) {
             Matrix<float> m(unitN, inputN + 1);
-            // Quarters are exact.
+            // Multiples of 1/4 are stored exactly.
             for (float& x : m.block()) x = static_cast<float>(draw(20)) / 4;
             const ShortLayer layer(m, 10);
             for (const int share : {0, 1, 10}) {
                 std::vector<short> in(static_cast<std::size_t>(ShortLayer::padded(inputN)), 0);
                 for (int k = 0; k < inputN; ++k) {
-                    // Many hidden values are 0.
+                    // Many inputs are 0, as in hidden layers.
                     const bool isExtreme = draw(10) == 0;
                     const int value = isExtreme ? ShortLayer::kHighest : draw(ShortLayer::kHighest);
                     in[static_cast<std::size_t>(k)] =
@@ -77,7 +77,7 @@ TEST(ShortLayer, keepsItsStoredForm) {
     const std::string body = streamBytes(2, 3, 12, 4096, -1, short{1}, short{-2}, short{32767},
                                          short{0}, short{-32768}, short{4});
     EXPECT_EQ(bodyOf(ShortLayer::read(streamOver(body).get())), body);
-    // As fine as 16 bits allow.
+    // The weights are stored with as many digits as 16 bits allow.
     EXPECT_EQ(bodyOf(layerOf(FeatNet::kInputBits, {{0.5f, 0, 1}})),
               streamBytes(1, 2, 15, 1 << 25, short{1 << 14}, short{0}));
 
@@ -103,11 +103,12 @@ TEST(ShortLayer, keepsItsStoredForm) {
     EXPECT_THROW(layerOf(FeatNet::kInputBits, {{NAN, 0}}), IllegalArgumentException);
 }
 
-/// Each sample is a frame.
+/// Returns a feature in which each sample is a frame.
 Ref<Feature> singleValues() { return new FeatAdc(8000, 1, 1); }
 
-/// The frame before, the frame itself and the one after. In steps of two, frames with an odd number
-/// have the digits of those before them, from right to left.
+/// Makes a net whose output is a number of three digits: the frame before, the frame itself and the
+/// one after. With `stepN` 2, frames with an odd number have the digits of the frame before them,
+/// in reverse order.
 Ref<FeatNet> hundredsTensAndOnes(int stepN = 1) {
     const float k = 1.0f / 64;
     FeatNet::Layers layers{
@@ -129,7 +130,7 @@ TEST(FeatNet, seesFramesOnBothSides) {
     EXPECT_THAT(digitsOf(2, {}), ElementsAre());
 }
 
-/// Gives what has come so far.
+/// A stream that returns the samples which were added so far.
 class GrowingStream : public ISampleStream {
 public:
     std::vector<short> samples;
@@ -152,7 +153,7 @@ TEST(FeatNet, takesFramesAsSoonAsTheyCome) {
         const Ref<FeatNet> net = hundredsTensAndOnes(stepN);
         const Ref<GrowingStream> stream(new GrowingStream);
         bool ended = false;
-        // More than once, as with the utterances of a session.
+        // More than one utterance, as in a session.
         for (int i = 0; i < 2; ++i) {
             stream->samples = {1, 2, 3, 4};
             net->reset(stream.get(), true);
@@ -172,7 +173,8 @@ TEST(FeatNet, takesFramesAsSoonAsTheyCome) {
 }
 
 TEST(FeatNet, limitsHiddenValues) {
-    // 1/8 of the value; then twice this and its opposite; then the former less the latter, and 9.
+    // The first layer returns 1/8 of the value, the second one twice this and its opposite, the
+    // last one the difference of both, and 9.
     const FeatNet::Layers layers{{layerOf(FeatNet::kSourceBits, {{0.125f, 0}})},
                                  {layerOf(FeatNet::kInputBits, {{2, 0}, {-2, 0}})},
                                  layerOf(FeatNet::kInputBits, {{1, -1, 0}, {0, 0, 9}})};
@@ -212,7 +214,7 @@ TEST(FeatNet, refusesLayersThatDontFit) {
     }
 }
 
-/// Four values, and a network of odd sizes.
+/// Makes a random network with four outputs and odd sizes.
 Ref<Feature> randomNet() {
     Random random(0.5);
     const Ref<Feature> adc(new FeatAdc(16000, 160, 4));

@@ -10,7 +10,7 @@
 namespace QEL {
 namespace {
 
-/// A tree over leaves with their accumulators.
+/// Makes a tree of n leaves with accumulators.
 Ref<HnnTree> leaves(int n) {
     const Ref<HnnTree> tree =
         HnnTree::construct(2, Ref<HnnPredictorMap>(new HnnPredictorMap).get());
@@ -28,7 +28,7 @@ void see(HnnTree* tree, int leaf, double x, double y) {
     tree->accu(frame.get(), 0, leaf, 1.0);
 }
 
-/// The names of the leaves below an item; one that stands there twice ends the test.
+/// Returns the names of all leaves below an item. Fails when a leaf is there twice.
 std::set<std::string> namesBelow(HnnTree* tree, int x) {
     std::set<std::string> names;
     auto* node = dynamicCast<HnnNode>(tree->getItem(x));
@@ -48,7 +48,7 @@ TEST(HnnTreeClustering, losesNoLeaf) {
         const Ref<HnnTree> tree = leaves(n);
         std::set<std::string> seen;
         for (int i = 0; i < n; ++i) {
-            // Some saw nothing, some one frame, some the same frames.
+            // Some leaves have seen nothing, some a single frame, some the same frames.
             const int frameN = i < 2 ? 5 : static_cast<int>(random.uniform(0, 6));
             const bool isAlike = round % 3 == 0;
             for (int f = 0; f < frameN; ++f) {
@@ -79,7 +79,8 @@ TEST(HnnTreeClustering, takesLeavesWithoutAccumulatorsForEmptyOnes) {
 
 TEST(HnnTreeClustering, joinsTheNearest) {
     const Ref<HnnTree> tree = leaves(4);
-    // The distances of single frames are so large that single precision tells no 1 from 2.
+    // The distances of single frames are so large that the difference between 1 and 2 gets lost in
+    // single precision.
     const double at[] = {2, 9, 11, 40};
     for (int i = 0; i < 4; ++i) see(tree.get(), i, at[i], 0);
     tree->clusterBU(0, 0, "n");

@@ -73,7 +73,7 @@ TEST(FixedLayer, turnsScoresIntoCosts) {
     };
     EXPECT_THAT(costsOf({0, 99}), ElementsAre(45261, 45261));
     EXPECT_THAT(costsOf({7}), ElementsAre(0));
-    // A sum beyond the range doesn't turn into its opposite.
+    // If the sum is too large, it is limited. It mustn't change its sign.
     EXPECT_THAT(costsOf({32767, -32767, 0}), ElementsAre(0, 2147483647, Fixed16(32767).raw()));
     Matrix<Fixed16> product;
     mulMT(product, rowOf({80}), rowOf({500, 0}), true);
@@ -89,7 +89,8 @@ TEST(FixedLayer, turnsScoresIntoCosts) {
 
 TEST(ClassifierMlp, answersWithCosts) {
     ClassifierMlp mlp(3, 2, 2);
-    // Hidden units: tanh(x) and tanh(y), both nearly a sign. Scores: 2a - 1 and b.
+    // The hidden units are a = tanh(x) and b = tanh(y), whose values are nearly 1 or -1. The scores
+    // are 2a - 1 and b.
     mlp.setWeights({8, 0, 0, 0, 8, 0, 2, 0, -1, 0, 1, 0});
     Matrix<Fixed16> costs;
     mlp.logeval(costs, rowOf({1, -1}));
@@ -97,12 +98,12 @@ TEST(ClassifierMlp, answersWithCosts) {
     EXPECT_NEAR(costs[0][0].toFloat(), all - 1, 0.03);
     EXPECT_NEAR(costs[0][1].toFloat(), all + 1, 0.03);
     EXPECT_NEAR(costs[0][2].toFloat(), all, 0.03);
-    // Training sees about the same.
+    // The error in training is about the same.
     Vector<float> w;
     mlp.getWeights(w);
     EXPECT_NEAR(mlp.error(w, Vector<short>{1}, matrixOf(1, 2, {1, -1})), all + 1, 0.1);
 
-    // One value more takes the place of the factor 1 of the biases.
+    // If there is one value more, it takes the place of the 1 by which biases are multiplied.
     mlp.logeval(costs, rowOf({1, -1, 5}));
     EXPECT_NEAR(costs[0][0].toFloat(), all - 1, 0.03);
     EXPECT_EQ(messageOf([&] { mlp.logeval(costs, rowOf({1})); }),
@@ -119,7 +120,7 @@ TEST(ClassifierMlp, keepsItsStoredForm) {
     const std::string body = streamBytes(2, 1, 1, 4, 0.5f, -0.5f, 256.25f, -1.0f / 65536);
     const Ref<RefObject> mlp = ClassifierMlp::readAndConstruct(streamOver(body).get());
     EXPECT_EQ(bodyOf(*checkedCast<ClassifierMlp>(mlp.get())), body);
-    // What has no place in fixed point is cut.
+    // Values beyond the range or the precision of fixed-point numbers are changed.
     Vector<float> w;
     checkedCast<ClassifierMlp>(mlp.get())->setWeights({1.0f / 131072, 1e6f, 0, 0});
     checkedCast<ClassifierMlp>(mlp.get())->getWeights(w);

@@ -31,7 +31,7 @@ Ref<FeatureFrame> frameOf(std::initializer_list<double> values) {
 
 std::string stringOf(const Object& object) { return object.toString().utf8(); }
 
-/// What goes to the information log meanwhile.
+/// Returns what f writes into the information log.
 template <class F>
 std::string logOf(F f) {
     const Ref<IWriter> before = Log::getInfo();
@@ -42,7 +42,7 @@ std::string logOf(F f) {
     return log->toString().utf8();
 }
 
-/// Points of a ring (class 1) and its middle (class 0), every fourth in `bufferN` rows too many.
+/// Makes points on a ring (class 1) and in its middle (class 0). The buffer has 50 rows too many.
 Ref<Sampler> ring(int n) {
     Random random(2.5);
     const Ref<Sampler> sampler(new Sampler(2, 2, n + 50, 1));
@@ -81,7 +81,7 @@ TEST(Sampler, storesPatterns) {
     const TempDir dir;
     const String file = (dir / "deep/patterns").c_str();
     Sampler sampler(2, 2, 2, 1);
-    // The buffer holds two: the third sends them into the file.
+    // The buffer has room for two patterns, so the third one moves them to the file.
     for (int i = 0; i < 3; ++i) sampler.accu(frameOf({i * 1.0, 0.5}).get(), i % 2, file);
     EXPECT_EQ(sampler.currentN, 1);
     EXPECT_EQ(dir.read("deep/patterns"),
@@ -121,7 +121,7 @@ TEST(Sampler, shufflesAllButTheLast) {
     EXPECT_EQ(sampler.classes[99], 99);
 }
 
-/// Errors that are written down, for the loops alone.
+/// A learner whose errors are given, for testing only the loop of the training.
 class ScriptedLearner : public ClassifierGlim {
 public:
     explicit ScriptedLearner(std::vector<double> errors)
@@ -184,7 +184,7 @@ TEST(Optimizer, stopsWhenNothingImproves) {
     EXPECT_EQ(optimizer.sizes.size(), 21u);
     EXPECT_EQ((std::vector<int>(optimizer.sizes.begin(), optimizer.sizes.begin() + 3)),
               (std::vector{4, 4, 2}));
-    // The weights of the first epoch were the best.
+    // The weights of the first epoch were the best, so they are used.
     Vector<float> w;
     learner->getWeights(w);
     EXPECT_EQ(w, (Vector<float>{3, 0}));
@@ -239,7 +239,7 @@ TEST(TrainableMlp, knowsItsGradient) {
     for (float& x : w) x = static_cast<float>(random.gauss(0, 1));
     Vector<float> grad;
     EXPECT_EQ(mlp.errorGrad(grad, w, targets, in, true), mlp.error(w, targets, in));
-    // The error's own exponential is no smooth function, so the steps are wide.
+    // The steps are wide, since the function that computes the exponential isn't smooth.
     const float step = 0.25f;
     for (int i = 0; i < w.size(); ++i) {
         Vector<float> up = w;
@@ -270,7 +270,7 @@ TEST(HnnClassifier, learnsARing) {
         EXPECT_THAT(log, testing::StartsWith("ring <PRIORS>     5.000000e-01 5.000000e-01 \n"
                                              "ring <RAW-CLF>    cerr="));
         EXPECT_THAT(log, testing::HasSubstr("ring <FINAL-CLF>  cerr="));
-        // Fixed point decides alike.
+        // With fixed-point numbers, the decisions are the same.
         int wrong = 0;
         for (int i = 0; i < 400; ++i) {
             const Ref<FeatureFrame> frame =
@@ -300,14 +300,14 @@ TEST(HnnClassifier, takesPriorsFromThePatterns) {
     const std::string log = logOf([&] { predictor.train(&sampler, &optimizer, false); });
     EXPECT_FLOAT_EQ(static_cast<float>(predictor.getPrior(1)), -2.9957323f);
     EXPECT_THAT(log, testing::StartsWith("WARNING: p: zero counts in classX=1\n"));
-    // The ninety empty rows are no patterns.
+    // The ninety empty rows don't count as patterns.
     EXPECT_THAT(log, testing::HasSubstr("p <FINAL-CLF>  cerr=0.000000e+00\n"));
     sampler.accu(frameOf({1}).get(), 2);
     EXPECT_EQ(messageOf([&] { predictor.train(&sampler, &optimizer, false); }),
               "target index out of range, sampleX=10");
 }
 
-/// Counts how often it is asked.
+/// Counts how often it is evaluated.
 class CountingMlp : public ClassifierMlp {
 public:
     using ClassifierMlp::ClassifierMlp;
@@ -327,7 +327,7 @@ TEST(HnnClassifier, asksOnceForEachFrame) {
     EXPECT_EQ(mlp->callN, 1);
     predictor.getPosterior(a.get(), 1, 0);
     EXPECT_EQ(mlp->callN, 2);
-    // Another utterance begins with the same number.
+    // This frame of another utterance has the same number.
     predictor.getPosterior(b.get(), 1, 0);
     EXPECT_EQ(mlp->callN, 3);
     Matrix<Fixed16> block(1, 1);

@@ -25,14 +25,14 @@ Ref<TrellisTree> makeTree(const SearchTask& task) {
     return tree;
 }
 
-/// Follows all word ends.
+/// Makes a decoder that follows all word ends.
 Ref<Decoder> makeDecoder(const SearchTask& task, const Ref<TrellisTree>& tree) {
     const Ref<Decoder> decoder(new Decoder(tree.get(), task.fsm.get(), task.fsm.get()));
     decoder->topN = 0;
     return decoder;
 }
 
-/// What the words cost. They must follow each other through all frames.
+/// Returns the total cost of the words. Checks that they follow each other through all frames.
 long long totalOf(const Hypo& hypo, int frameN) {
     long long sum = 0;
     int from = 0;
@@ -88,8 +88,8 @@ TEST(Decoder, findsTheBestWords) {
     EXPECT_GT(foundN, 300);
 }
 
-/// Whether some words begin with different sounds but equal HMMs. They share a root, which takes
-/// the better start for all of them.
+/// Whether there are words that begin with different sounds but have equal HMMs. These share a
+/// root, which only keeps the best beginning.
 bool sharesStarts(const TrellisTree& tree) {
     std::set<int> seen;
     for (const Array<int>& roots : tree.rootsOfClass) {
@@ -111,7 +111,7 @@ struct LatticeWord {
     auto operator<=>(const LatticeWord&) const = default;
 };
 
-/// Calls f(from, arc) for all arcs.
+/// Calls f(from, arc) for all arcs of the lattice.
 template <class F>
 void forEachArc(const Lattice& lattice, F f) {
     for (int frame = 0; frame < lattice.getFrameN(); ++frame) {
@@ -137,7 +137,7 @@ std::vector<LatticeWord> wordsOf(const Lattice& lattice) {
     return words;
 }
 
-/// Whether the word alone has the score between the unit and some other.
+/// Whether the word's score is what it costs behind the sound `left` and before some other sound.
 bool hasOwnScore(const SearchTask& task, const LatticeWord& word, unsigned short left) {
     for (int right = 0; right <= 8; ++right) {
         const auto next = static_cast<unsigned short>(right == 8 ? InstIndexNULL : right);
@@ -148,7 +148,7 @@ bool hasOwnScore(const SearchTask& task, const LatticeWord& word, unsigned short
     return false;
 }
 
-/// Whether the word alone has the score between some neighbours.
+/// Whether the word's score is what it costs between any two sounds.
 bool hasOwnScore(const SearchTask& task, const LatticeWord& word) {
     for (unsigned short left = 0; left < 8; ++left) {
         if (hasOwnScore(task, word, left)) return true;
@@ -156,9 +156,10 @@ bool hasOwnScore(const SearchTask& task, const LatticeWord& word) {
     return hasOwnScore(task, word, InstIndexNULL);
 }
 
-/// Whether every word has its own score, behind each word that it may follow.
+/// Checks the score of each word, behind all words that may come before it.
 void checkScores(const SearchTask& task, const Lattice& lattice) {
-    std::map<int, std::set<unsigned short>> unitsBefore;  // By node.
+    // The last sounds of the words that end at each node.
+    std::map<int, std::set<unsigned short>> unitsBefore;
     forEachArc(lattice, [&](int, const LatticeArc& arc) {
         if (!arc.isAutoPunct) unitsBefore[arc.to].insert(task.dict->getLastInst(arc.word));
     });
@@ -263,7 +264,8 @@ TEST(Decoder, alignsStates) {
     EXPECT_GT(frameN, 300);
 }
 
-// What all models cost together changes no result, though scores are taken down again and again.
+// If all models cost more by the same amount, the result must be the same, though the scores are
+// lowered again and again.
 TEST(Decoder, goesOnWhenScoresAreHigh) {
     std::mt19937 random(15);
     int wordN = 0;
@@ -287,7 +289,7 @@ TEST(Decoder, goesOnWhenScoresAreHigh) {
         std::vector<LatticeWord> words =
             wordsOf(*low->lattice(ModelScore(1), ModelScore(10), 0, -1));
 
-        // Words with a huge bonus take scores down as far.
+        // With a huge bonus for words, scores fall as far as they rise otherwise.
         const ModelScore floor = ModelScore::fromRaw(round % 2 ? 1 << 25 : -(1 << 26));
         const auto raised = [&](ModelScore score, long long frameN) {
             return ScoreBase::limit(score.raw() + frameN * floor.raw());
@@ -320,7 +322,7 @@ TEST(Decoder, goesOnWhenScoresAreHigh) {
     EXPECT_GT(wordN, 100);
 }
 
-/// Decodes after each new word, at last with all of them.
+/// Adds words one after the other, and decodes after each.
 void checkGrowingTree(const SearchTask& task) {
     task.hmms->putAll();
     const Ref<DictBase> dict(new DictBase(task.vocab.get(), task.world.units.get()));
@@ -328,7 +330,7 @@ void checkGrowingTree(const SearchTask& task) {
     const Ref<TrellisTree> tree = makeTree(task, hmms.get());
     for (int e = 0; e < task.dict->getSize(); ++e) {
         dict->append(task.dict->getVocabIndex(e), task.dict->getPron(e), task.dict->getCost(e));
-        if (e % 2) hmms->putAll();  // Otherwise the tree finds what it needs.
+        if (e % 2) hmms->putAll();  // Otherwise the tree finds the HMMs that it needs.
         tree->putDictX(e, task.isFiller(e));
         const Ref<Decoder> decoder = makeDecoder(task, tree);
         task.decode(*decoder);
@@ -339,14 +341,14 @@ void checkGrowingTree(const SearchTask& task) {
     }
 }
 
-// New words bring neighbours that the HMMs of the old ones didn't know.
+// New words have neighbours that the HMMs of old words don't know yet.
 TEST(Decoder, takesNewWordsBetweenUtterances) {
     std::mt19937 random(18);
     for (int round = 0; round < 100; ++round) {
         checkGrowingTree(SearchTask(random));
         if (HasFatalFailure()) FAIL() << round;
     }
-    // In these worlds, words that shared an HMM need different ones beside the new neighbours.
+    // With these seeds, words that shared an HMM need different ones because of the new neighbours.
     for (unsigned seed : {16170u, 22903u}) {
         std::mt19937 other(seed);
         checkGrowingTree(SearchTask(other));
@@ -354,7 +356,7 @@ TEST(Decoder, takesNewWordsBetweenUtterances) {
     }
 }
 
-/// Fails once, after so many answers.
+/// A machine that fails once, after a number of answers.
 struct FailingFsm : TableFsm {
     using TableFsm::TableFsm;
     Ref<FsmArcIterator> arcs(unsigned long long state) const override {
@@ -383,7 +385,7 @@ TEST(Decoder, findsTheSameAfterItsMachineFailed) {
         };
         for (int i = 0; i < 12; ++i) {
             tree->clearCostCache();
-            // The first sounds of words come from a cache of their own.
+            // From here on, the first sounds of words come from a cache of their own.
             if (i >= 4) tree->createFirstInstCache(fsm.get(), 3);
             try {
                 decode(i % 4 + (i >= 8 ? 4 : 0));
@@ -396,7 +398,7 @@ TEST(Decoder, findsTheSameAfterItsMachineFailed) {
     EXPECT_GT(failureN, 100);
 }
 
-// A quarter of an hour without a pause, at what 39 features cost.
+// A quarter of an hour without a pause, with costs like those of 39 features.
 TEST(Decoder, hearsLongUtterances) {
     std::mt19937 random(16);
     SearchTask task(random);
@@ -486,7 +488,7 @@ TEST(Decoder, changesNoFinalizedWords) {
     EXPECT_GT(finalizedN, 300);
 }
 
-// In these worlds the best path begins a word behind a dearer end than others do, in place of a
+// With these seeds, the best path begins a word behind an expensive word end. There it replaces a
 // path that is worse still.
 TEST(Decoder, goesOnFromDearWordEnds) {
     for (unsigned seed : {263u, 355u, 1184u, 1343u}) {
@@ -509,7 +511,7 @@ TEST(Decoder, putsPunctuationBehindWords) {
     int latticeN = 0;
     for (int round = 0; round < 200; ++round) {
         const SearchTask task(random);
-        // In every state a word leads to one other.
+        // Leave only one arc for each word in each state.
         std::set<std::pair<int, unsigned>> known;
         std::erase_if(task.fsm->all, [&](const TableFsm::Arc& arc) {
             return !known.emplace(arc.from, arc.word).second;
@@ -544,7 +546,8 @@ TEST(Decoder, putsPunctuationBehindWords) {
             ASSERT_EQ(item.cost, weigh(task.lmWeight, arc->cost) + decoder->autoPunctCost);
         }
         ASSERT_EQ(sum, best);
-        // A lattice has punctuation behind fillers too, where it leads on from the same state.
+        // Skip tasks with fillers: lattices also have punctuation behind fillers, if it leads on
+        // from the same state.
         if (task.fillerN > 0 || sharesStarts(*tree)) continue;
         ++latticeN;
         const Ref<Lattice> lattice = decoder->lattice(ModelScore(0), ModelScore(20), 0, -1);

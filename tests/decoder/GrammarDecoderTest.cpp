@@ -30,7 +30,7 @@ Ref<GrammarDecoder> makeDecoder(const SearchTask& task) {
     return decoder;
 }
 
-/// The best total that there is.
+/// Returns the lowest possible total cost.
 long long bestTotal(const SearchTask& task, bool anywhere) {
     task.hmms->putAll();
     const auto follow = [&](int state, int entry, const auto& finish) {
@@ -45,7 +45,7 @@ long long bestTotal(const SearchTask& task, bool anywhere) {
     });
 }
 
-/// The total of what was recognised up to the last frame, or `WORSTSCORE`.
+/// Returns the total cost of the result up to the last frame, or `WORSTSCORE`.
 long long totalOf(const SearchTask& task, const GrammarDecoder& decoder, bool anywhere) {
     const GramDecBacktraceLink* end = decoder.getBestFinalLink(ModelScore(anywhere ? 0 : 1));
     if (!end || end->frame != task.frameN - 1) return WORSTSCORE.raw();
@@ -53,7 +53,8 @@ long long totalOf(const SearchTask& task, const GrammarDecoder& decoder, bool an
     return (decoder.getOverflowToken(end, InstIndexNULL).score + final).raw();
 }
 
-/// Whether each word begins behind the one before it, follows an arc and has costs that add up.
+/// Checks that each word begins behind the one before, follows an arc of the machine, and has the
+/// right costs.
 void checkHypo(const SearchTask& task, const Hypo& hypo, long long total) {
     ASSERT_TRUE(hypo.endsInLastFrame);
     long long sum = 0;
@@ -87,7 +88,7 @@ void checkHypo(const SearchTask& task, const Hypo& hypo, long long total) {
     ASSERT_EQ(sum, total);
 }
 
-/// Whether the decoder knows how long the speaker has been silent.
+/// Checks how long the speaker has been silent, as far as the decoder tells it.
 void checkFillerEnd(const GrammarDecoder& decoder, const Hypo& hypo, ModelScore weight,
                     long long total) {
     if (!hypo.items.back().isFiller) return;
@@ -165,7 +166,7 @@ TEST(GrammarDecoder, alignsStatesAndMakesLattices) {
                 ASSERT_GT(node->getNode().fanIn, 0) << "Nothing leads to a node, " << round;
             }
         }
-        // Not asking for the state keeps a way through too.
+        // A lattice whose nodes don't differ by the state must have a complete path, too.
         ASSERT_LT(bestThrough(*decoder->lattice(ModelScore(0), ModelScore(20), 2, -1)),
                   WORSTSCORE.raw());
     }
@@ -177,7 +178,7 @@ TEST(GrammarDecoder, makesAnEmptyLatticeWhereNoSentenceEnds) {
     int foundN = 0;
     for (int round = 0; round < 20; ++round) {
         SearchTask task(random);
-        // An end costs too much with the weight of the machine, but not without.
+        // With the weight of the machine, ending a sentence costs too much. Without it, it doesn't.
         task.lmWeight = ModelScore(2);
         for (ModelScore& cost : task.fsm->finals) cost = ModelScore::fromRaw(WORSTSCORE.raw() / 2);
         const Ref<GrammarDecoder> decoder = makeDecoder(task);
@@ -205,23 +206,23 @@ TEST(GrammarDecoder, followsTheMachineAndTheDictionary) {
             ASSERT_EQ(totalOf(task, *decoder, true), best) << round;
         };
         check();
-        // The same machine leads elsewhere.
+        // The same machine, but with other arcs.
         for (TableFsm::Arc& arc : task.fsm->all) {
             arc.to = 3 - arc.to;
             arc.cost = ModelScore::fromRaw(static_cast<int>(random() % 2000));
         }
         check();
-        // A word that nobody knew.
+        // Add a new word.
         const unsigned int word = task.vocab->put("new");
         task.dict->append(word, {static_cast<unsigned short>(random() % 8), 3}, ModelScore(0));
         task.fsm->all.push_back({0, 0, word, ModelScore(0)});
         check();
-        // Words that were forbidden.
+        // Allow words that were forbidden.
         for (int d = 0; d < task.dict->getSize(); ++d) {
             if (task.dict->getCost(d) >= WORSTSCORE) task.dict->setCost(d, ModelScore(1));
         }
         check();
-        // Another machine, which lasts as long as its results are asked for.
+        // Set another machine. The old one must stay until nobody asks for its results any more.
         const unsigned long long state = decoder->getBestFinalLink(ModelScore(0))->state();
         decoder->setFsm(Ref<Fsm>(new TableFsm(task.vocab.get(), {}, {WORSTSCORE})).get());
         EXPECT_EQ(decoder->hypo(ModelScore(0), -1)->finalCost,
@@ -235,7 +236,7 @@ TEST(GrammarDecoder, followsTheMachineAndTheDictionary) {
     EXPECT_GT(foundN, 300);
 }
 
-// A cache that scores all models ahead asks nobody which ones are needed.
+// Such a cache doesn't call `registerModels`.
 TEST(GrammarDecoder, prunesWithoutBeingAskedForModels) {
     std::mt19937 random(24);
     int narrowedN = 0;
@@ -265,7 +266,7 @@ TEST(GrammarDecoder, prunesWithoutBeingAskedForModels) {
     EXPECT_GT(narrowedN, 20);
 }
 
-/// Whether there is a filler to hear, which keeps the search alive in every state.
+/// Whether there is a filler. With fillers, the search never dies.
 bool canGoOn(const SearchTask& task) {
     for (int d = 0; d < task.dict->getSize(); ++d) {
         if (task.isFiller(d) && task.dict->getCost(d) < WORSTSCORE) return true;
@@ -273,7 +274,7 @@ bool canGoOn(const SearchTask& task) {
     return false;
 }
 
-// Scores pass the worst one that there is, and no small heap holds all word ends.
+// Scores become higher than the highest possible one, and a small heap can't hold all word ends.
 TEST(GrammarDecoder, hearsLongUtterances) {
     std::mt19937 random(25);
     for (int taskN = 0; taskN < 4;) {
@@ -281,7 +282,7 @@ TEST(GrammarDecoder, hearsLongUtterances) {
         if (!canGoOn(task)) continue;
         ++taskN;
         task.frameN = 5000;
-        // Words with a huge bonus take scores down as far.
+        // With a huge bonus for words, scores fall as far as they rise otherwise.
         const bool isDear = taskN % 2 == 0;
         task.floor = ModelScore(isDear ? 1000 : -2000);
         const auto hear = [&](int heapSize, bool asksOften) {
@@ -303,13 +304,13 @@ TEST(GrammarDecoder, hearsLongUtterances) {
             int from = 0;
             for (const HypoItem& item : hypo->items) {
                 EXPECT_EQ(std::exchange(from, item.to + 1), item.from);
-                // Each word has the costs of its own frames only.
+                // A word only has the costs of its own frames.
                 EXPECT_LT(item.score.raw(), (item.to - item.from + 1) * 1030LL * 256);
             }
             const int acoustic = decoder->getAcousticPortionOfBestScore().raw();
             return std::pair(std::string(hypo->toString().utf8()), acoustic);
         };
-        // Neither cleaning up nor asking changes anything.
+        // Neither clean-ups nor asking for results may change the result.
         EXPECT_EQ(hear(0, false), hear(200000000, true));
         EXPECT_EQ(hear(200000, false), hear(200000, true));
     }
@@ -325,7 +326,7 @@ TEST(GrammarDecoder, hearsTheWildcard) {
     EXPECT_EQ(decoder->getWildcardDictIndex(), entry);
     decoder->initiate(0);
     const Ref<ScoreCache> cache(new ScoreCacheRegisteredModels(task.world.map.get(), 1));
-    // Its cost follows that of the others.
+    // The cost of the wildcard depends on those of the other models.
     decodeFrames(*decoder, cache.get(), 5, [&] { cache->registerAll(true); });
     const Ref<Hypo> hypo = decoder->hypo(ModelScore(0), -1);
     ASSERT_EQ(hypo->items.size(), 1);
@@ -357,7 +358,7 @@ TEST(GrammarDecoder, refusesWhatItCannotDo) {
         task.dict.get(), task.world.map.get(), ModelScore(1), ModelScore(0), ModelScore(0)));
     EXPECT_EQ(messageOf([&] { empty->initiate(0); }), "cannot handle topN=0");
     decoder->topN = 1000;
-    // Enough for the heap itself, but for no word.
+    // The heap has no room for any word.
     decoder->setPrivateHeapSize(7000);
     EXPECT_EQ(messageOf([&] { decoder->initiate(0); }),
               "GrammarDecoder configured with insufficient privateHeapSize");
@@ -370,7 +371,7 @@ TEST(CustomAllocPtr, reportsLeaks) {
     int element = 0;
     const std::string message = "CustomAllocPtr detected heap leak";
     EXPECT_EQ(messageOf([&] { CustomAllocPtr<int> p(&element); }), message);
-    // The first exception goes on.
+    // The first exception must not be replaced.
     EXPECT_EQ(messageOf([&] {
                   CustomAllocPtr<int> p(&element);
                   QEL_THROW(Exception, "first");
@@ -426,13 +427,13 @@ TEST(GrammarDecoder, isStored) {
     decoder->setPrivateHeapSize(100000);
     const std::string bytes =
         written([&](ObjectOutputStream* out) { out->writeReference(decoder); });
-    // One filler, which is the first word, and the heap.
+    // Here, the first word is the only filler. The size of the heap comes last.
     const std::string end = streamBytes(1, 0, 100000);
     EXPECT_EQ(bytes.substr(bytes.size() - end.size()), end);
     const std::string heard = hear(*decoder);
     EXPECT_NE(heard, "<Hypo>\n</Hypo>");
     EXPECT_EQ(heard, hear(*readDecoder(bytes)));
-    // The form without a heap.
+    // Old versions have no size of the heap.
     std::string old = bytes.substr(0, bytes.size() - 4);
     const std::string name = GrammarDecoder::classInfo()->name;
     old.replace(old.find(name) + name.size(), 2, streamBytes(short{1}));

@@ -5,7 +5,7 @@
 namespace QEL {
 namespace {
 
-/// Writes down what it is asked for.
+/// A decoder that notes which results it is asked for.
 class AskedDecoder : public DecoderBase {
 public:
     Ref<Fsm> getFsm() const override { return nullptr; }

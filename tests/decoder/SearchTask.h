@@ -17,7 +17,7 @@ namespace QEL {
 
 using Units = Array<unsigned short>;
 
-/// A machine from a list of arcs.
+/// A machine that consists of a list of arcs.
 class TableFsm : public Fsm {
 public:
     struct Arc {
@@ -60,7 +60,8 @@ public:
     std::vector<ModelScore> finals;
 };
 
-/// Takes a decoder through the first frames. `prepare` comes before it asks for models.
+/// Lets a decoder process `frameN` frames. `prepare` is called in each frame before the decoder
+/// asks for models.
 template <class F>
 void decodeFrames(DecoderBase& decoder, ScoreCache* cache, int frameN, F prepare) {
     const Ref<FeatureFrame> frame(new FeatureFrame(1));
@@ -73,7 +74,7 @@ void decodeFrames(DecoderBase& decoder, ScoreCache* cache, int frameN, F prepare
     }
 }
 
-/// Contexts are compared by summaries, and the winner gives the hypothesis.
+/// Checks that the summary fits the hypothesis, since contexts are compared by their summaries.
 inline void expectSummary(const DecoderBase& decoder) {
     for (const ModelScore weight : {ModelScore(0), ModelScore(1)}) {
         const HypoSummary found = decoder.summarizeHypo(weight);
@@ -84,7 +85,7 @@ inline void expectSummary(const DecoderBase& decoder) {
     }
 }
 
-/// A small world with words, a machine and costs drawn at random.
+/// A small task with random words, a random machine and random costs.
 struct SearchTask {
     explicit SearchTask(std::mt19937& random)
         : costs(32, std::vector<ModelScore>(HmmWorld::kModelN)),
@@ -102,7 +103,7 @@ struct SearchTask {
                 for (int n = 1 + draw(3); n > 0; --n) {
                     units.pushBack(static_cast<unsigned short>(draw(8)));
                 }
-                // Some are removed.
+                // Some words are forbidden.
                 const ModelScore cost = draw(8) == 0 ? WORSTSCORE : ModelScore::fromRaw(draw(500));
                 dict->append(vocab->put(String(std::to_string(w).c_str())), units, cost);
             }
@@ -132,7 +133,7 @@ struct SearchTask {
     bool isFiller(int entry) const {
         return dict->getVocabIndex(entry) < static_cast<unsigned>(fillerN);
     }
-    /// Takes the decoder through all frames.
+    /// Lets the decoder process all frames.
     void decode(DecoderBase& decoder, ScoreCache* cache) const {
         decodeFrames(decoder, cache, frameN, [] {});
     }
@@ -150,11 +151,12 @@ struct SearchTask {
     ModelScore lmWeight;
     ModelScore lmPenalty;
     int frameN = 0;
-    ModelScore floor{0};  ///< What every model costs in every frame.
+    ModelScore floor{0};  ///< Added to the cost of each model in each frame.
 };
 
-/// What a word between two units costs that begins in a frame, by the frame behind its last one.
-/// `INT_MAX` and more stands for never.
+/// Returns what a word costs that begins in the frame `from` and stands between these two sounds.
+/// The index is the frame behind the word. Costs of `INT_MAX` and more mean that the word can't end
+/// there.
 inline std::vector<long long> costsOfWord(const SearchTask& task, unsigned short left, int entry,
                                           unsigned short right, int from) {
     constexpr long long kNever = 1LL << 40;
@@ -171,7 +173,7 @@ inline std::vector<long long> costsOfWord(const SearchTask& task, unsigned short
     for (int t = from; t < task.frameN; ++t) {
         std::vector<long long> after(column.size(), kNever);
         for (std::size_t i = 0; i < models.size(); ++i) {
-            // Staying and going on cost 1.
+            // Staying in a state and going on both cost 1.
             const long long passed = column[i] + task.costOf(t, models[i]).raw() + 256;
             after[i] = std::min(after[i], passed);
             after[i + 1] = std::min(after[i + 1], passed);
@@ -182,12 +184,13 @@ inline std::vector<long long> costsOfWord(const SearchTask& task, unsigned short
     return costs;
 }
 
-/// The best total over all sequences of words: a plain dynamic programme over states of the
-/// machine, words and their neighbours. `follow(state, entry, finish)` calls `finish(target, cost)`
-/// for all ways on with a word, and `finalCost(state)` tells what ending there costs.
+/// Computes the lowest total cost of all word sequences, simply by going through all states of the
+/// machine, words and neighbours. `follow(state, entry, finish)` calls `finish(target, cost)` for
+/// each way to go on with a word. `finalCost(state)` is the cost of ending there.
 template <class Follow, class FinalCost>
 long long bestTotal(const SearchTask& task, Follow follow, FinalCost finalCost) {
-    // Words that end at a frame: by state behind them, their last unit and the next one's first.
+    // For each frame the words that end there. The key has the machine's state behind the word, its
+    // last sound and the first sound of the next word.
     using Place = std::tuple<int, int, int>;
     std::vector<std::map<Place, long long>> ends(static_cast<std::size_t>(task.frameN) + 1);
     const Dict& dict = *task.dict;
@@ -229,7 +232,7 @@ long long bestTotal(const SearchTask& task, Follow follow, FinalCost finalCost) 
     return best;
 }
 
-/// The same for the search through a tree of all words.
+/// Does the same with the costs of the search through a tree of all words.
 inline long long bestTotal(const SearchTask& task, ModelScore fillerLmCost, bool anywhere) {
     const auto follow = [&](int state, int entry, const auto& finish) {
         const ModelScore wordCost =
@@ -249,7 +252,7 @@ inline long long bestTotal(const SearchTask& task, ModelScore fillerLmCost, bool
     });
 }
 
-/// The lowest total through a lattice.
+/// Returns the lowest total cost of a path through the lattice.
 inline long long bestThrough(const Lattice& lattice) {
     std::map<int, long long> totals;
     long long best = WORSTSCORE.raw();
@@ -268,7 +271,7 @@ inline long long bestThrough(const Lattice& lattice) {
         }
     };
     for (int frame = 0; frame < lattice.getFrameN(); ++frame) {
-        // Twice, since punctuation leads on in the same frame.
+        // Each frame has two passes, since punctuation leads from one node of the frame to another.
         for (int pass = 0; pass < 2; ++pass) {
             const Ref<LatticeNodeIterator> node = lattice.nodesAt(frame);
             for (; !node->isNull(); node->next()) follow(*node);
@@ -277,14 +280,15 @@ inline long long bestThrough(const Lattice& lattice) {
     return best;
 }
 
-/// Whether the states in the label have the scores of the words, to which each entry adds a cost.
+/// Checks that the models in the label have the scores of the words. `entryCost` is added for each
+/// word.
 template <class EntryCost>
 void checkStates(const SearchTask& task, const Hypo& hypo, const Label& label,
                  EntryCost entryCost) {
     const Ref<LabelItemIterator> at = label.begin();
     at->setLabelItemContexts();
     for (const HypoItem& item : hypo.items) {
-        // Each frame costs 1 beside its model.
+        // Each frame costs 1 more than its model.
         ModelScore sum = entryCost(item.word) + ModelScore(item.to - item.from + 1);
         for (int t = item.from; t <= item.to; ++t) {
             at->setFrame(t);

@@ -10,7 +10,7 @@ namespace {
 
 constexpr int kModelN = 40;
 
-/// The models that a row wants, state by state.
+/// Computes state by state which models a row needs.
 BitSet wantedBy(const TrellisToken* row, const Array<int>& models, TrellisHmm::Wanted wanted) {
     BitSet marked(kModelN + 1);
     for (int s = 0; s < models.size(); ++s) {
@@ -54,7 +54,8 @@ TEST(TrellisHmm, searchesLikeItsTopology) {
             SCOPED_TRACE(testing::Message() << "round " << round << " frame " << t);
             for (const auto wanted :
                  {TrellisHmm::Wanted::Reached, TrellisHmm::Wanted::Soon, TrellisHmm::Wanted::All}) {
-                if (!isForward) break;  // Paths may have left states behind.
+                // With other topologies, paths may have left the first states.
+                if (!isForward) break;
                 BitSet marked(kModelN + 1);
                 plain.markModels(marked, row.data(), wanted);
                 EXPECT_EQ(marked, wantedBy(row.data(), models, wanted));

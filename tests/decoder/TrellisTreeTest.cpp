@@ -12,8 +12,8 @@
 namespace QEL {
 namespace {
 
-/// Four sounds, each with an HMM that hangs on no neighbour, unless a test wants one for "b" before
-/// "c". The last one has a single state, the others two.
+/// Has four sounds. Their HMMs don't depend on neighbours, unless a test wants a special one for
+/// "b" before "c". The last sound has one state, the others have two.
 struct TrellisTreeTest : testing::Test {
     TrellisTreeTest() {
         units = build::makeInstMap({{"phone", {"a", "b", "c", "d"}}, {"state", {"s0", "s1"}}},
@@ -47,7 +47,7 @@ struct TrellisTreeTest : testing::Test {
     void add(const char* word, const char* sounds, int cost = 0) {
         dict->append(vocab->put(word), units->getIndices(sounds), ModelScore(cost));
     }
-    /// All words of three of the first sounds, with an arc for each.
+    /// Adds all words of three sounds out of the first three, with an arc for each word.
     std::vector<TableFsm::Arc> addAllOfThreeSounds() {
         std::vector<TableFsm::Arc> arcs;
         for (const std::string first : {"a", "b", "c"}) {
@@ -61,7 +61,7 @@ struct TrellisTreeTest : testing::Test {
         }
         return arcs;
     }
-    /// With 360 elements below the roots. It looks ahead.
+    /// Makes a tree that looks ahead and has 360 elements below its roots.
     Ref<TrellisTree> makeLargeTree() {
         for (int i = 0; i < 243; ++i) {
             std::string sounds;
@@ -86,8 +86,8 @@ struct TrellisTreeTest : testing::Test {
 
     ModelScore costOfD{1};
     bool hasOwnBeforeC = false;
-    bool hasThreeStates = false;  // Each sound but the last one.
-    bool isShortBehindB = false;  // The first sound.
+    bool hasThreeStates = false;  // Applies to all sounds but the last one.
+    bool isShortBehindB = false;  // Applies to the first sound.
     Ref<ImmutableInstMap> units;
     Ref<HmmMap> map;
     Ref<Vocab> vocab;
@@ -156,7 +156,7 @@ TEST_F(TrellisTreeTest, knowsWithWhichSoundsWordsBegin) {
     EXPECT_EQ(trellis.lookAhead(2).classes, classesOf({2, InstIndexNULL}));
     EXPECT_EQ(trellis.getCache(4), FsmTrellis::kNoSlot);
 
-    // The state that was used longest ago goes.
+    // The state is replaced that wasn't used for the longest time.
     const unsigned int slotOf2 = trellis.getCache(2);
     EXPECT_EQ(trellis.getCache(1), 1 - slotOf2);
     EXPECT_EQ(trellis.putCache(3), slotOf2);
@@ -293,7 +293,7 @@ TEST_F(TrellisTreeTest, followsFewerPathsWhereNoiseFitsBetter) {
                                     {{0, 1, vocab->getIndex("near"), ModelScore(0)},
                                      {0, 1, vocab->getIndex("far"), ModelScore(0)}},
                                     {WORSTSCORE, ModelScore(0)}));
-    // A frame costs all paths 2.
+    // Each frame costs all paths 2.
     const auto activeN = [&](bool prunesAhead, int noiseCost, int frameN) {
         tree->prunesAhead = prunesAhead;
         const Ref<Decoder> decoder(new Decoder(tree.get(), fsm.get(), fsm.get()));

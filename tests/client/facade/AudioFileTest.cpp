@@ -140,7 +140,7 @@ TEST_F(AudioFileTest, writesSpeexOfTheExactLength) {
         SPEEXDecoder decoder;
         decoder.open(nullptr, 0);
         decoder.decode(file.data(), static_cast<int>(file.size()));
-        // Players take off the delay on the first page.
+        // Players subtract the delay from the first page, so there may be more samples.
         EXPECT_GE(decoder.getDecodedDataSampleCount(), count);
         EXPECT_LE(decoder.getDecodedDataSampleCount(), count + 143);
     }

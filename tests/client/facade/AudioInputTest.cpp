@@ -40,7 +40,7 @@ TEST(AudioInputTest, RefusesSoundThatMemoryCantHold) {
     EXPECT_EXIT(feed(), testing::ExitedWithCode(1), "ERROR: out of memory; MALLOC_ARENA_MAX=1 ");
 }
 
-/// A second channel of noise behind each sample.
+/// Adds a second channel, which has noise.
 std::string inStereo(const std::string& bytes, std::size_t sampleSize) {
     std::string both;
     for (std::size_t i = 0; i < bytes.size(); i += sampleSize) {
@@ -82,7 +82,7 @@ TEST(AudioInputTest, PiecesOfAnySizeGiveTheSameUtterances) {
             if (whole.empty()) whole = events;
             EXPECT_EQ(events, whole);
         }
-        // All of the burst, or 100 frames of 10 ms.
+        // The utterance is either the whole burst, or 100 frames of 10 ms.
         EXPECT_THAT(whole, Contains(Seen{ORV_UTTERANCE_STARTED, c.dataType < 5 ? "820" : "0"}));
         EXPECT_THAT(whole, Contains(Seen{ORV_UTTERANCE_ENDED, c.dataType < 5 ? "1860" : "1000"}));
     }
@@ -100,7 +100,7 @@ TEST(AudioInputTest, WarnsOfSoundThatItWillMishear) {
 }
 
 TEST(AudioInputTest, WarnsOfSpeexThatItWillMishear) {
-    // At 16 kHz, with 70 bytes a frame.
+    // The header stands for 16 kHz and 70 bytes per frame.
     const std::string head("#!SPX\n\x80\x3E\x01\x08\x03\x8F\x46\x40\x01\x00", 16);
     const struct {
         int rate;
@@ -171,7 +171,7 @@ TEST(AudioInputTest, TellsTheLengthAtAnyRate) {
                                                      "0-100000\x01"));
 }
 
-// The segmenter begins to count anew each day, or its counts would run over.
+// The segmenter starts to count anew each day, since its counts would overflow otherwise.
 TEST(AudioInputTest, KeepsTheTimeOverDays) {
     constexpr int kRate = 2000;
     Host host(false);
@@ -187,8 +187,8 @@ TEST(AudioInputTest, KeepsTheTimeOverDays) {
     EXPECT_THAT(host.events(), Contains(Seen{ORV_UTTERANCE_STARTED, "86467820"}));
 }
 
-// The host's callback may record anew on the recorder's own thread, also at another rate, which
-// replaces that recorder.
+// The callback, which runs on the recorder's thread, may begin a new recording. If that has another
+// rate, the recorder is replaced meanwhile.
 TEST(AudioInputTest, RecordsAnewFromTheCallback) {
     const SilentDevice silence;
     for (const int rate : {16000, 8000}) {
@@ -202,7 +202,8 @@ TEST(AudioInputTest, RecordsAnewFromTheCallback) {
             if (s.state == ORV_RECORDER_RESUMED && suspendedN == 0) {
                 orvPause(host.handle, 0, 0);
             } else if (s.state == ORV_RECORDER_SUSPENDED && suspendedN++ == 0) {
-                // Unless it is that very call which delivers the event.
+                // Don't wait if `orvResume` below delivers the event itself, since it couldn't
+                // return then.
                 if (std::this_thread::get_id() != caller) isResumed.wait(false);
                 orvSetSamplesPerSec(host.handle, rate);
                 answer = orvResume(host.handle);
@@ -245,7 +246,8 @@ TEST(AudioInputTest, LogsOnceThatNobodyHearsWhatIsFed) {
     EXPECT_EQ(log.find(line), log.rfind(line));
 }
 
-// A host may listen on as soon as it knows what was said, while another thread waits for that.
+// The host may go on listening from the callback of a result, even while another thread waits for
+// this result.
 TEST(AudioInputTest, PausesThoughTheCallbackListensOn) {
     Host host(true);
     ASSERT_EQ(orvLoadRecognizer(host.handle, kRecognizer), 1) << host.log();
@@ -265,7 +267,7 @@ TEST(AudioInputTest, PausesThoughTheCallbackListensOn) {
     EXPECT_EQ(Host::count(host.events(), ORV_RESULT_REJECTED), 2);
 }
 
-// With auto pause a recording ends by itself behind the first utterance.
+// With auto pause, recording stops after the first utterance.
 TEST(AudioInputTest, RecordsOneUtterance) {
     const QEL::TempDir directory;
     const SilentDevice microphone(directory.write("burst.raw", burstFor48kHz()));
@@ -286,7 +288,7 @@ TEST(AudioInputTest, RecordsOneUtterance) {
     }
 }
 
-// The usual way to hear one command after the other.
+// Most hosts listen to one command after the other like this.
 TEST(AudioInputTest, ListensOnFromTheCallbackOfAResult) {
     const QEL::TempDir directory;
     const SilentDevice microphone(directory.write("burst.raw", burstFor48kHz()));

@@ -14,7 +14,7 @@ protected:
         orvSetAudioLogPathName(host_.handle, directory_.path().c_str());
         orvSetRecordingAudioLogPathName(host_.handle, directory_.path().c_str());
     }
-    /// One utterance, without a segmenter.
+    /// Feeds an utterance without using a segmenter.
     void hear(const std::vector<short>& samples) {
         ASSERT_EQ(host_.facade().feedDataResume(false, 1, 1), 1);
         feed(host_.facade(), samples, 5000);
@@ -43,7 +43,7 @@ TEST_F(AudioLogsTest, keepsEachUtteranceAndRecording) {
     const std::string body = host_.events().back().body;
     EXPECT_TRUE(body.ends_with("\x01" + directory_ / "seg00001.wav")) << body;
 
-    hear(samples);  // Of another recording, but named by the next count.
+    hear(samples);  // This belongs to another recording, but its file has the next number.
     EXPECT_EQ(directory_.read("seg00002.wav").size(), 44 + pcm.size());
     EXPECT_EQ(directory_.read("a.b_00002_50%.wav").size(), 44 + pcm.size());
 }

@@ -48,7 +48,7 @@ protected:
 };
 
 TEST_F(AudioTracksTest, followsPowerPitchAndSpectrum) {
-    // Pulses, 100 each second, as loud as they get.
+    // 100 pulses each second, as loud as possible.
     std::vector<short> samples(16000);
     for (std::size_t i = 0; i < samples.size(); ++i) {
         samples[i] = static_cast<short>(32767 * std::exp(-0.02 * static_cast<double>(i % 160)) *
@@ -73,10 +73,10 @@ TEST_F(AudioTracksTest, followsPowerPitchAndSpectrum) {
     const auto frame = spectrum.values.begin() + 50 * 257;
     const auto loudest = std::max_element(frame, frame + 257);
     EXPECT_NEAR(static_cast<double>(loudest - frame), 0.7 / (2 * std::numbers::pi) * 512, 4);
-    EXPECT_GT(*loudest, 100);  // Much more than the features can hold.
+    EXPECT_GT(*loudest, 100);  // This is much more than features can hold.
 }
 
-// A voice with known formants, from pulses through resonances.
+// The voice is made of pulses and resonances, so its formants are known.
 TEST_F(AudioTracksTest, findsFormants) {
     constexpr int kFormants[] = {700, 1200, 2600, 3500};
     std::vector<double> wave(8000);
@@ -90,7 +90,7 @@ TEST_F(AudioTracksTest, findsFormants) {
     }
     const double loudest = *std::max_element(wave.begin(), wave.end());
     std::vector<short> samples;
-    std::minstd_rand random(1);  // Noise must not hide them.
+    std::minstd_rand random(1);  // The formants must also be found in noise.
     for (const double x : wave) {
         const double noise = static_cast<double>(random() % 401) - 200;
         samples.push_back(static_cast<short>(x / loudest * 20000 + noise));

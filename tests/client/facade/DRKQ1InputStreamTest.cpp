@@ -8,7 +8,7 @@
 
 namespace {
 
-// Plain and scrambled files, read in pieces of every size.
+// Files are plain or scrambled, and are read in pieces of every size.
 TEST(DRKQ1InputStreamTest, ReadsScrambledGrammars) {
     const std::string text = "#JSGF V1.0; grammar g;";
     std::string scrambled = std::string("DRKQ1\x04\x03\x02\x01", 9);

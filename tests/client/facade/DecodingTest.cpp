@@ -12,7 +12,7 @@ using testing::Not;
 using testing::StartsWith;
 using Step = ScriptedRecognizer::Step;
 
-/// The recognizer is in the midst of its work when this fails.
+/// A result that can't be read. The recognizer is still at work when this fails.
 class UnreadableResult : public ResultContext {
     String getWrittenForm(unsigned int) const override { QEL_THROW(Exception, "broken"); }
 };
@@ -35,7 +35,7 @@ protected:
         return result;
     }
 
-    /// The events of one utterance from the beginning of its recognition.
+    /// Recognises an utterance with these steps and returns its events.
     std::vector<Seen> decode(std::vector<Step> steps) {
         recognizer_->steps = std::move(steps);
         const std::size_t n = host_.events().size() + 2;
@@ -104,13 +104,14 @@ TEST_F(DecodingTest, tellsWhatItHearsMeanwhile) {
     EXPECT_EQ(events[1], (Seen{ORV_RESULT_UPDATED, "one"}));
     EXPECT_EQ(events[2], (Seen{ORV_RESULT_UPDATED, "one"}));
 
-    // What comes behind a refused result and stays open is no reason.
+    // Words that came after the refused result and weren't complete are no reason for the
+    // rejection.
     orvSetConfidenceLevel(host_.handle, 0.75f);
     const Step refused{{heard("one", 0.5f)}};
     EXPECT_EQ(decode({refused, open, open, {}}).back(), (Seen{ORV_RESULT_REJECTED, "o"}));
 }
 
-// Of a sentence, and nothing of the one before.
+// Updates only tell words of the present sentence, each once.
 TEST_F(DecodingTest, tellsOnceWhichWordsAreFinal) {
     const Step open{{heard("one", 0.5f, false)}};
     open.results[0]->finalizedN = 1;
@@ -124,7 +125,8 @@ TEST_F(DecodingTest, tellsOnceWhichWordsAreFinal) {
     EXPECT_EQ(updates, "〉one》one〉one》one");
 }
 
-// From the first second of sound on, and within what the host allows at that moment.
+// The recognizer gets faster after the first second of sound, but never beyond the setting that the
+// host has at that moment.
 TEST_F(DecodingTest, tradesAccuracyForSpeed) {
     host_.facade().setTargetDecodingRate(0.5f);
     host_.onEvent([&](const Seen& s) {
@@ -133,16 +135,19 @@ TEST_F(DecodingTest, tradesAccuracyForSpeed) {
         orvSetSpeedVsAccuracy(host_.handle, 0.25f);
     });
     const std::vector<Step> second(10, {{heard("one", 0.5f, false)}});
-    // The host comes back late from the eighth step, then from the ninth one.
+    // The callback is slow in the eighth step of the first utterance, and in the ninth step of the
+    // second.
     for (const int interval : {800, 900}) {
         orvSetResultUpdatedInterval(host_.handle, interval);
         decode(second);
     }
-    // What each utterance begins with, and its tenth step, which the latter delay makes slow.
+    // The first value is that at the beginning of an utterance, the second one that in its tenth
+    // step. Only the later delay makes the recognizer faster.
     EXPECT_THAT(recognizer_->speeds, testing::ElementsAre(0.5f, 0.25f, 0.25f, 0.0f));
 }
 
-// What was heard by then still counts, though it takes the recognizer another step to tell.
+// Words that were said before the call still count, though the recognizer needs a further step to
+// return them.
 TEST_F(DecodingTest, cancels) {
     host_.onEvent([&](const Seen& s) {
         if (s.state == ORV_RESULT_CREATED) orvCancelRecognizing(host_.handle);
@@ -153,7 +158,7 @@ TEST_F(DecodingTest, cancels) {
     EXPECT_THAT(host_.log(), HasSubstr("WARNING: canceled decoding\n"));
 }
 
-// This segmenter looks at the last sound only when it is suspended.
+// The segmenter "Thresh" looks at the last audio only when it is suspended.
 TEST_F(DecodingTest, cancelsWhatIsFoundAtTheEnd) {
     const std::vector<short> sound = burst();
     recognizer_->steps = {{}, {}};
@@ -203,7 +208,7 @@ TEST_F(DecodingTest, hearsAllOfAnUtteranceThatWasWanted) {
                                                       "0-1000\x01"));
 }
 
-/// Tells when it is made ready for a grammar named "next".
+/// Tells when it is prepared for a grammar with the name "next".
 class WatchedContext : public ResultContext {
 public:
     std::promise<void> isReady;
@@ -249,7 +254,7 @@ void hearNine(Host& host) {
     host.facade().feedDataPause(false, true);
 }
 
-// A word of the host's own comes with the grammar that needs it.
+// The word that the host adds must be there when the grammar is prepared.
 TEST(PreparationTest, waitsForNewWords) {
     Host host(true);
     ASSERT_EQ(orvLoadRecognizer(host.handle, "recognizer/en.tn.gz"), 1) << host.log();
@@ -263,7 +268,7 @@ TEST(PreparationTest, waitsForNewWords) {
     EXPECT_THAT(host.log(), Not(HasSubstr("can't hear words")));
 }
 
-// The host may name a file first and write it then.
+// The host may set the path of a file before it writes the file.
 TEST(PreparationTest, waitsForFiles) {
     const QEL::TempDir directory;
     Host host(true);
@@ -278,7 +283,8 @@ TEST(PreparationTest, waitsForFiles) {
     EXPECT_THAT(host.events().back().body, StartsWith("nine:"));
 }
 
-// Who was quicker may listen on at once, though the other one still waits for silence.
+// When one recognizer is done, the host may listen on at once, though the other one still waits for
+// silence.
 TEST(UnloadingTest, doesNotWaitForWhatComesLater) {
     const QEL::TempDir directory;
     Host host(true);

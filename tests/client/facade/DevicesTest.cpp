@@ -28,7 +28,7 @@ TEST(DevicesTest, SaysWhenASegmenterFindsNothingAtThisRate) {
     }
 }
 
-// A log that grew with the sound would fill a board.
+// Repeated messages would fill the memory of a small device.
 TEST(DevicesTest, SaysOnceThatASegmenterCannotBegin) {
     Host host(false);
     orvSetMode(host.handle, 0);
@@ -86,7 +86,7 @@ TEST(DevicesTest, WarnsOfSegmentersThatThereAreNot) {
     EXPECT_THAT(host.log(), Not(HasSubstr("melodyFilter")));
 }
 
-// What a host changes while audio runs holds for the next.
+// A setting that changes while audio is running takes effect for the next recording.
 TEST(DevicesTest, ChangesTheSegmenterBetweenRecordings) {
     Host host(false);
     orvSetMode(host.handle, 0);
@@ -113,7 +113,7 @@ TEST(DevicesTest, TellsOfUtterancesThatANewSegmenterDrops) {
     EXPECT_THAT(host.log(), HasSubstr("WARNING: lost utterances that waited for recognition: 2"));
 }
 
-/// How many utterances a facade finds in the burst, at a rate.
+/// Returns how many utterances are found in the burst at this rate.
 int utteranceN(Host& host, int rate) {
     const int before = Host::count(host.events(), ORV_UTTERANCE_STARTED);
     orvSetSamplesPerSec(host.handle, rate);
@@ -139,7 +139,8 @@ TEST(DevicesTest, GivesANewSegmenterWhatTheHostHasSet) {
             EXPECT_EQ(utteranceN(host, 16000), expected) << "after " << rate;
             EXPECT_EQ(facade.getSegmenterProperties(), settings) << "after " << rate;
         }
-        // Also what it doesn't tell, what came in parts, and what the others had limited.
+        // This also holds for settings that `getSegmenterProperties` doesn't return, that were set
+        // in several calls, or that others had limited.
         facade.setSegmenterProperties("preTime=800 preForcedTime=700");
         facade.setSegmenterProperties(("pltFile=" + plot).c_str());
         facade.setSegmenterProperties("preTime=900");

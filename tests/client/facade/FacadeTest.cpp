@@ -54,7 +54,7 @@ TEST(FacadeTest, NullHandleAnswersWithoutDoingAnything) {
     EXPECT_STREQ(orvGetVersion(), "1.2.15");
 }
 
-// Without recognition an utterance still has all its events, in their order.
+// An utterance has all events in their order, even if nothing recognises it.
 TEST(FacadeTest, TellsOfAnUtteranceThatNobodyRecognises) {
     Host host(true);
     host.waitFor(ORV_THREAD_STARTED);
@@ -63,7 +63,7 @@ TEST(FacadeTest, TellsOfAnUtteranceThatNobodyRecognises) {
     feed(host.facade(), std::vector<short>(16000), 999);
     ASSERT_EQ(host.facade().feedDataPause(false, true), 1);
     const std::vector<Seen> events = host.waitFor(ORV_RESULT_ACCEPTED);
-    // The result is created while the utterance goes on, or after it.
+    // The result may be created during the utterance or after it.
     EXPECT_THAT(events,
                 UnorderedElementsAre(Seen{0, ""}, Seen{4, "0"}, Seen{5, "1000"}, Seen{8, ""},
                                      Seen{10,
@@ -80,7 +80,7 @@ TEST(FacadeTest, MakesAnewWhatItGaveBack) {
     orvSetMode(host.handle, 0);
     for (int round = 1; round <= 2; ++round) {
         ASSERT_EQ(facade.feedDataResume(true, 1, 1), 1);
-        facade.deallocateSegmenter();  // It is in use.
+        facade.deallocateSegmenter();  // The segmenter is in use, so it must stay.
         feed(facade, burst(), 60000);
         facade.feedDataPause(false, false);
         EXPECT_EQ(facade.decode(), 1);
@@ -121,7 +121,8 @@ TEST(FacadeTest, RefusesWhatWouldWaitForItsOwnCallback) {
                           "thread]\n"));
 }
 
-// A host that always listens begins anew with each result, also with the one that the end brings.
+// The callback starts a new recording with each result. This includes the result that ending the
+// recognizer brings.
 TEST(FacadeTest, EndsWhileTheCallbackBeginsAnew) {
     Host host(true);
     orvSetMode(host.handle, 0);
@@ -140,8 +141,8 @@ TEST(FacadeTest, EndsWhileTheCallbackBeginsAnew) {
     host.handle = orvInitialize(0, nullptr, nullptr);
 }
 
-// One thread feeds, one changes settings and grammars, and the callback does so too, pauses and
-// resumes. SOAK_SECONDS makes it longer.
+// One thread feeds audio, another one changes settings and grammars, and the callback also does
+// that, and pauses and resumes. Set SOAK_SECONDS to run it for longer.
 TEST(FacadeTest, NothingStandsStill) {
     using Clock = std::chrono::steady_clock;
     const SilentDevice silence;
@@ -151,7 +152,7 @@ TEST(FacadeTest, NothingStandsStill) {
     constexpr char kGrammar[] = "#JSGF V1.0; grammar g; public <r> = one;";
     ASSERT_EQ(orvSetGrammars(host.handle, kGrammar), 1);
 
-    // From here: an emulator may take longer to load than the test is to last.
+    // The time begins here, since loading can take longer than the test in an emulator.
     const char* const seconds = std::getenv("SOAK_SECONDS");
     const Clock::time_point end = Clock::now() + std::chrono::seconds(seconds ? atoi(seconds) : 1);
     std::atomic<unsigned int> eventN{0};
@@ -186,7 +187,7 @@ TEST(FacadeTest, NothingStandsStill) {
         }
     });
     const std::vector<short> samples = burst();
-    // On a busy machine the time may be over before anything was heard.
+    // On a busy machine, the time may be over before an utterance has begun, so wait for one.
     while (Clock::now() < end || Host::count(host.events(), ORV_UTTERANCE_STARTED) == 0) {
         orvPause(host.handle, 0, 1);
         facade.feedDataResume(true, 1, 1);
@@ -200,7 +201,7 @@ TEST(FacadeTest, NothingStandsStill) {
     facade.feedDataPause(false, true);
     orvPause(host.handle, 0, 1);
 
-    // Each utterance has all its events, in their order.
+    // Each utterance must have all events in their order.
     std::map<int, int> n;
     const std::vector<Seen> events = host.waitUntil([](const std::vector<Seen>& all) {
         const int resultN =
@@ -231,7 +232,7 @@ TEST(FacadeTest, AnswersOutliveWhatTheyTell) {
     const char* const segmenter = facade.getSegmenterType();
     facade.setDeviceName(second.c_str());
     facade.setSegmenterType(second.c_str());
-    // The log of a recording tells of the segmenter, too.
+    // The log of a recording contains messages of the segmenter, too.
     const QEL::TempDir directory;
     facade.setRecordingAudioLogPathName(directory.path().c_str());
     facade.setRecordingAudioLogFileName("recording");
@@ -268,7 +269,7 @@ TEST(FacadeTest, HearsWhatAGrammarAllows) {
     EXPECT_EQ(host.facade().listRuleGrammars(names, 10), 1);
     EXPECT_STREQ(names, "numbers|w");
 
-    // Noise is no number, but it gets its answer, and so does the next utterance.
+    // Noise contains no number. It still gets a result, and so does the next utterance.
     for (int i = 1; i <= 2; ++i) {
         ASSERT_EQ(host.facade().feedDataResume(false, 1, 1), 1);
         feed(host.facade(), burst(), 8000);
@@ -281,7 +282,7 @@ TEST(FacadeTest, HearsWhatAGrammarAllows) {
     }
 
     host.hear(recording("four-seven-two"));
-    // The words as written and as spoken.
+    // The words are there in written and in spoken form.
     EXPECT_THAT(host.events().back().body, StartsWith("four|seven|two\x01"
                                                       "four|seven|two\x01"));
     EXPECT_EQ(orvUnloadRecognizer(host.handle), 1);
@@ -298,7 +299,7 @@ TEST(FacadeTest, TellsTheTagsOfWhatIsHeardSoFar) {
               1);
     host.hear(recording("four-seven-two"));
     const std::vector<Seen> events = host.events();
-    // Half a phrase has no tags yet.
+    // An incomplete phrase has no tags yet.
     EXPECT_THAT(events, Contains(Seen{ORV_RESULT_UPDATED, "four\x01\x01"}));
     EXPECT_THAT(events, Contains(Seen{ORV_RESULT_UPDATED,
                                       "four|seven|two\x01\x01\x01"
@@ -372,7 +373,7 @@ TEST(FacadeTest, EndsThoughItsWorkBecameImpossible) {
         ASSERT_EQ(host.facade().feedDataResume(false, ORV_DATA_PCM_LSB, 1), 1);
         feed(host.facade(), std::vector<short>(1600), 3200);
         host.facade().feedDataPause(false, false);
-        orvSetMode(host.handle, ORV_MODE_RECOGNIZE);  // Without a recognizer.
+        orvSetMode(host.handle, ORV_MODE_RECOGNIZE);  // There is no recognizer for this.
     }
 }
 

@@ -11,7 +11,7 @@
 
 namespace {
 
-/// How often this thread still gets memory from `new` before it fails once. Negative for always.
+/// After how many further calls `new` fails once in this thread. Negative when it never fails.
 thread_local int goodN = -1;
 
 }  // namespace
@@ -22,7 +22,7 @@ thread_local int goodN = -1;
     if (!block) throw std::bad_alloc();
     return block;
 }
-/// Sorting asks for it, and gives it back to the same `delete`.
+/// Sorting uses this function, and frees the memory with the same `delete`.
 [[gnu::noinline]] void* operator new(std::size_t size, const std::nothrow_t&) noexcept {
     return std::malloc(std::max<std::size_t>(size, 1));
 }
@@ -31,7 +31,8 @@ thread_local int goodN = -1;
 
 namespace {
 
-// A host that runs for months begins anew with the next utterance, wherever memory was missing.
+// After a failure, a host must be able to go on with the next utterance, wherever memory was
+// missing. Some hosts run for months.
 TEST(FailingMemoryTest, FeedingBeginsAnew) {
     const std::vector<short> whole = burst();
     const std::vector<short> sound(whole.begin() + 12000, whole.end() - 12000);
@@ -84,7 +85,7 @@ TEST(FailingMemoryTest, WholeProfilesAreNotCalledDamaged) {
     EXPECT_EQ(host.log().find("delete"), std::string::npos) << host.log();
 }
 
-// While a server is being asked, utterances wait.
+// Utterances wait until connecting has ended, so it must always end.
 TEST(FailingMemoryTest, ConnectingEnds) {
     Host host(true);
     for (int n = 0, failedN = 1; failedN > 0; ++n) {

@@ -23,7 +23,7 @@ TEST(FeedFile, endsWithAnyDamagedHead) {
 }
 
 TEST(FeedFile, hearsPipes) {
-    // As ffmpeg writes to them: with a title, here of odd length, and without sizes.
+    // A file as ffmpeg writes it to a pipe: it has a title, here with an odd length, and no sizes.
     const std::string sound =
         "RIFF\xFF\xFF\xFF\xFFWAVE"
         "fmt \x10\0\0\0\1\0\1\0\x80\x3E\0\0\0\x7D\0\0\2\0\x10\0"
@@ -34,7 +34,7 @@ TEST(FeedFile, hearsPipes) {
     ASSERT_EQ(write(ends[1], sound.data(), sound.size()), static_cast<ssize_t>(sound.size()));
     close(ends[1]);
     Host host(true);
-    orvSetMode(host.handle, 0);  // Needs no recognizer then.
+    orvSetMode(host.handle, 0);  // Without any mode, no recognizer is needed.
     EXPECT_EQ(feedFile(host.handle, ("/dev/fd/" + std::to_string(ends[0])).c_str()), 1);
     close(ends[0]);
 }
@@ -53,7 +53,8 @@ TEST(FeedFile, hearsBothSidesOfARecording) {
     orvSetAudioLogFileName(host.handle, "heard");
     orvSetAudioLogFormat(host.handle, 0);
     EXPECT_EQ(feedFile(host.handle, path.c_str()), 1);
-    const std::string heard = directory.read("heard.adc");  // With the high byte first.
+    // The high byte comes first in this file.
+    const std::string heard = directory.read("heard.adc");
     ASSERT_GE(heard.size(), 32u);
     EXPECT_EQ(heard.substr(0, 4), "\x10\0\x10\0"s);
 }

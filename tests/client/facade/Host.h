@@ -17,7 +17,7 @@
 #include "base/TempDir.h"
 #include "client/OrvDsrsRecognizer.h"
 
-/// The one for English that comes with the library.
+/// The shipped recognizer for English.
 inline constexpr char kRecognizer[] = "recognizer/en.tn.gz";
 
 struct Seen {
@@ -27,13 +27,13 @@ struct Seen {
 };
 inline void PrintTo(const Seen& s, std::ostream* out) { *out << s.state << " \"" << s.body << '"'; }
 
-/// A recording of the recognition tests, as 16-bit data at 16 kHz.
+/// Reads a recording of the recognition tests, as 16-bit samples at 16 kHz.
 inline std::string recording(const std::string& name) {
     std::ifstream file("tests/recognition/data/" + name + ".wav", std::ios::binary);
     return std::string(std::istreambuf_iterator<char>(file), {}).substr(44);
 }
 
-/// A facade whose events are kept.
+/// A facade with a callback that collects its events.
 class Host {
 public:
     explicit Host(bool multiThread)
@@ -44,7 +44,7 @@ public:
 
     OrvDsrsRecognizer& facade() { return *static_cast<OrvDsrsRecognizer*>(handle); }
 
-    /// Recognizes 16-bit data on this thread.
+    /// Recognises 16-bit samples on the calling thread.
     void hear(const std::string& sound) {
         EXPECT_EQ(facade().feedDataResume(false, 1, 1), 1);
         facade().feedData(sound.data(), static_cast<int>(sound.size()));
@@ -69,7 +69,8 @@ public:
     std::vector<Seen> events() { return waitFor(-1, 0); }
     std::string log() { return directory_.read("log"); }
 
-    /// Once it returns, the reaction before this one is over, unless that is the caller.
+    /// Sets the function that is called for each event. Waits until the old one has returned,
+    /// unless it is the caller.
     void onEvent(std::function<void(const Seen&)> reaction) {
         std::unique_lock lock(mutex_);
         reaction_ = std::move(reaction);
@@ -84,7 +85,7 @@ private:
         const Seen seen{result->state, result->body ? result->body : ""};
         std::unique_lock lock(host.mutex_);
         if (const auto reaction = host.reaction_) {
-            // A reaction may bring about the next event from within.
+            // A reaction may cause another event before it returns.
             const auto outer = std::exchange(host.reacting_, std::this_thread::get_id());
             lock.unlock();
             reaction(seen);
@@ -99,14 +100,14 @@ private:
     std::condition_variable changed_;
     std::vector<Seen> events_;
     std::function<void(const Seen&)> reaction_;
-    std::thread::id reacting_;  ///< The thread inside a reaction, if there is one.
+    std::thread::id reacting_;  ///< The thread that is calling the reaction, if there is one.
     const QEL::TempDir directory_;
 
 public:
     void* handle;
 };
 
-/// Silence with a loud noise in the middle, 16 kHz.
+/// Returns silence with a loud noise in the middle, at 16 kHz.
 inline std::vector<short> burst() {
     std::vector<short> samples(3 * 16000);
     unsigned int random = 1;
@@ -119,7 +120,7 @@ inline std::vector<short> burst() {
     return samples;
 }
 
-/// As the microphone records it.
+/// Returns the same as a microphone with 48 kHz would record it.
 inline std::string burstFor48kHz() {
     std::string samples;
     for (const short x : burst()) {

@@ -34,7 +34,7 @@ TEST(HostText, translatesBetweenHostAndEngine) {
     }
 }
 
-// Each malformed sequence becomes one question mark, and nothing behind the end is read.
+// Each invalid sequence becomes one question mark. Nothing is read behind the text's end.
 TEST(HostText, replacesWhatIsMalformed) {
     const struct {
         const char* text;

@@ -8,7 +8,7 @@
 #include "recognition/SpeakerManager.h"
 #include "recognition/UserProfile.h"
 
-// How the shipped recognizer follows the one who speaks.
+// Tests how the shipped recognizer adapts to the present speaker.
 namespace {
 
 using namespace QEL;
@@ -24,7 +24,7 @@ std::string noise(double seconds, int loudness) {
     return ORV::encode(samples, 1);
 }
 
-/// A process of its own, in which ann speaks.
+/// Does what a new process would do in which ann speaks.
 class Session {
 public:
     explicit Session(const std::string& store) : store_(store) {
@@ -38,14 +38,15 @@ public:
         EXPECT_EQ(facade_.setProfileId("ann"), 1) << host_.log();
     }
 
-    /// Whether a result was accepted.
+    /// Returns whether the result was accepted.
     bool hear(const std::string& sound, float confidenceLevel = 0.5f) {
         facade_.setConfidenceLevel(confidenceLevel);
         host_.hear(sound);
         return host_.events().back().state == ORV_RESULT_ACCEPTED;
     }
 
-    /// The stored mean of the speaker's sounds, and behind it its weight.
+    /// Saves the profile. Returns the mean of the speaker's cepstra, and behind it the mean's
+    /// weight.
     std::vector<float> save() {
         EXPECT_EQ(facade_.saveProfile(), 1) << host_.log();
         const Ref<IUserProfile> profile =
@@ -79,7 +80,7 @@ TEST(Listening, goesOnInTheNextProcess) {
         EXPECT_TRUE(part.hear(recording(name)));
         part.save();
     }
-    // The front end adds random noise.
+    // The values differ a little, since the front end adds random noise.
     EXPECT_THAT(Session(directory / "parts").save(), Pointwise(FloatNear(0.3f), taught));
 }
 

@@ -13,7 +13,7 @@ namespace {
 using testing::HasSubstr;
 using testing::Not;
 
-// Something in these grammars will never be heard, or nothing.
+// In these grammars, a part or all of the phrases can never be recognised.
 TEST(LoadedGrammarsTest, SaysWhatAGrammarLacks) {
     Host host(true);
     ASSERT_EQ(orvLoadRecognizer(host.handle, kRecognizer), 1) << host.log();
@@ -76,7 +76,7 @@ TEST(LoadedGrammarsTest, SaysWhatAGrammarLacks) {
          "WARNING: unknown sounds: AX [there are: /sil/ AA AE AH AO AW AY B "},
         {"#JSGF V1.0; grammar l; public <r> = one;\n//addWord wa \"W AA\"", 1,
          "WARNING: no sounds follow the spoken form [there are: "},
-        // What is missing is noticed far behind its place.
+        // These errors are noticed far behind the place where something is missing.
         {"#JSGF V1.0;\n grammar m;\n public <r> = (one;\n<s> = two;\n", 0,
          "    In line 5: ]\nWARNING: look for the mistake from line 3 on: public <r> = (one;\n"},
         {"#JSGF V1.0;\ngrammar n;\n\n// How many?\npublic\n<r> = one\n<s> = two;\n", 0,
@@ -136,14 +136,14 @@ TEST(LoadedGrammarsTest, SaysWhatAGrammarLacks) {
     EXPECT_EQ(orvSetGrammars(host.handle, file.c_str()), 1);
     EXPECT_THAT(host.log(), HasSubstr("WARNING: kept grammar as it was loaded [the file has"));
 
-    // What was never heard needn't be kept.
+    // The broken grammar was never in use, so the new one simply replaces it.
     const std::string mended =
         directory.write("m.jsgf", "#JSGF V1.0; grammar m; public <r> = <r>;");
     EXPECT_EQ(orvSetGrammars(host.handle, mended.c_str()), 0);
     directory.write("m.jsgf", "#JSGF V1.0; grammar m; public <r> = one;");
     EXPECT_EQ(orvSetGrammars(host.handle, mended.c_str()), 1);
 
-    // A look at the whole dictionary for each such word would take minutes.
+    // Searching the whole dictionary for each of these words would take minutes.
     std::string wrong = "#JSGF V1.0; grammar w; public <r> = one;\n";
     for (int i = 0; i < 20000; ++i) wrong += "//addWord wa wa \"W Q\"\n";
     EXPECT_EQ(orvSetGrammars(host.handle, wrong.c_str()), 1);

@@ -15,7 +15,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-/// Noon so many days ago: far from the ends of its day.
+/// Returns noon of the day `daysAgo`, so that the time is far from the ends of that day.
 std::time_t noon(int daysAgo) {
     const std::time_t now = std::time(nullptr);
     std::tm day;

@@ -12,7 +12,7 @@ using QEL::Array;
 using QEL::Ref;
 using QEL::String;
 
-/// Keeps what it is told of the text around it.
+/// Collects the texts that are set as context.
 class Dictation : public ContextWithResult<QEL::IRecognizerContextDictation> {
 public:
     std::vector<std::string> contexts;
@@ -27,7 +27,7 @@ public:
     }
     void resetTextualContext() override { contexts.push_back("-"); }
 
-    // Nobody asks for these.
+    // These functions aren't used.
     void addWord(const String&) override {}
     bool addWord(const String&, const String&, float) override { return true; }
     String getWordClass(const String&) const override { return {}; }
@@ -73,12 +73,12 @@ TEST(ProfileWords, tellsTheDictationWhatSurroundsIt) {
         EXPECT_STREQ(words.getTextualContext(), text);
         EXPECT_EQ(words.setTextualContext_(target), 1) << "the next utterance";
     }
-    // Set again it counts again.
+    // Each call of `requestTextualContext` sets the context once, even if the text is the same.
     EXPECT_THAT(dictation->contexts, testing::ElementsAre("a,b,:d,...e,", "a,b,:d,...e,", "...",
                                                           "a,...", "-", "...x,,y,"));
 }
 
-// Who reads a sentence that isn't heard teaches nothing.
+// If a word of these sentences were unknown, reading them aloud would teach the recognizer nothing.
 TEST(ProfileWords, areKnownInTheSentencesToReadAloud) {
     Host host(false);
     ASSERT_EQ(orvLoadRecognizer(host.handle, kRecognizer), 1) << host.log();
@@ -91,7 +91,7 @@ TEST(ProfileWords, RefusesOnlyTheWordWithoutSounds) {
     Host host(true);
     ASSERT_EQ(orvLoadRecognizer(host.handle, kRecognizer), 1) << host.log();
     EXPECT_EQ(host.facade().setProfileWords("one one   2|kay kay  \"K EY\""), 1) << host.log();
-    host.facade().setKeepAttribute(true);  // Reads them from the profile.
+    host.facade().setKeepAttribute(true);  // This makes it read the words from the profile.
     EXPECT_STREQ(host.facade().getProfileWords(), "kay kay  \"K EY\"");
 }
 

@@ -19,7 +19,7 @@ namespace {
 
 using namespace QEL;
 
-/// Keeps a copy of the speaker's profile, as a real one does.
+/// Keeps a copy of the speaker's profile, as a real recognizer does.
 class ProfileRecognizer : public ScriptedRecognizer {
 public:
     void revertUserProfile() override { profile_ = new DbUserProfile(String(), false); }
@@ -50,7 +50,7 @@ private:
     Ref<DbUserProfile> profile_ = new DbUserProfile(String(), false);
 };
 
-/// A process of its own that uses the store.
+/// Does what a new process would do that uses the stored profiles.
 struct Session {
     explicit Session(const std::string& directory) : host(false) {
         EXPECT_TRUE(facade.allocate(recognizer.get(), directory.c_str()));
@@ -89,7 +89,7 @@ TEST(Profiles, keepEachSpeakersWords) {
     EXPECT_STREQ(s.facade.getProfileWords(), "Bar bar");
 }
 
-// Dictation keeps the class of a word in its written form, which commands don't hear.
+// With dictation, written forms contain the words' classes. Recognizers of commands ignore these.
 TEST(Profiles, takeWordsAgainThatWereSetForDictation) {
     const TempDir directory;
     const Ref<DbUserProfile> ann(new DbUserProfile("ann", false));
@@ -134,7 +134,7 @@ TEST(Profiles, saveNothingAfterAFailure) {
     EXPECT_EQ(s.facade.saveProfile(), 1);
 }
 
-// That takes megabytes for each of those whose voices are compared.
+// Learnt data take megabytes for each speaker whose voice is compared.
 TEST(Profiles, areReadWithoutWhatRecognizersHaveLearnt) {
     const TempDir directory;
     const String path = directory.path().c_str();
@@ -171,7 +171,7 @@ TEST(Profiles, beginAnewWhenTheHostHasDeletedThem) {
     EXPECT_EQ(s.facade.setProfileId("ann"), 1);
 }
 
-/// Changes the profile as the recognizer does.
+/// Changes the profile in the way in which a recognizer does.
 void change(const Session& s, const std::function<void(DbUserProfile&)>& f) {
     const Ref<IUserProfile> profile = s.recognizer->getUserProfile();
     f(*checkedCast<UserProfile>(profile.get())->getDbUserProfile());
@@ -186,13 +186,13 @@ Ref<DbUserProfile> readAnn(const std::string& directory) {
     return checkedCast<DbUserProfile>(Db(directory.c_str()).get("ann").get());
 }
 
-/// The voice, or 0, and the number of words.
+/// Returns the number that stands for ann's voice, or 0, and how many words she has.
 std::pair<int, int> storedOfAnn(const std::string& directory) {
     const Ref<DbUserProfile> record = readAnn(directory);
     return {record->hasInt(kMapData) ? record->getInt(kMapData) : 0, record->getNewWords().size()};
 }
 
-// One process may take commands and learn the voice, while another one is told new words.
+// For example, one process recognises commands and learns the voice, while another one adds words.
 TEST(Profiles, keepWhatOthersHaveSavedSince) {
     const TempDir directory;
     Session told(directory.path()), learning(directory.path());
@@ -204,7 +204,7 @@ TEST(Profiles, keepWhatOthersHaveSavedSince) {
     const auto stored = [&] { return storedOfAnn(directory / "profiles"); };
     learn(1);
     EXPECT_EQ(told.facade.setProfileWords("Foo foo"), 1);
-    change(told, [](DbUserProfile& profile) {  // As a dictation does.
+    change(told, [](DbUserProfile& profile) {  // Dictation changes the profile in this way.
         const Ref<WordActivation> words(new WordActivation);
         words->addWord("Foo", "", 0);
         profile.setWordActivation("dictation", words.get());
@@ -225,7 +225,7 @@ TEST(Profiles, keepWhatOthersHaveSavedSince) {
     EXPECT_EQ(stored(), std::pair(0, 1));
 }
 
-// What a backup has from last week is no later state by somebody else.
+// An older profile in the backup must not be taken for a newer one that somebody else has saved.
 TEST(Profiles, areSavedWholeIntoAnotherDirectory) {
     for (const bool isBackupFirst : {false, true}) {
         const TempDir directory;
@@ -285,7 +285,7 @@ TEST(Profiles, keepWhatOthersSaveInAnyDirectory) {
     EXPECT_EQ(storedOfAnn(other), std::pair(3, 3));
 }
 
-// As when the system tells all processes to end.
+// This happens when the system tells all processes to end.
 TEST(Profiles, keepWhatOthersSaveAtTheSameTime) {
     const TempDir directory;
     Session s(directory.path());
@@ -323,7 +323,7 @@ TEST(Profiles, surviveDamageToWhatAllSpeakersShare) {
     EXPECT_STREQ(s.facade.getProfileWords(), "Foo foo");
 }
 
-// Not in the root directory of the system.
+// The profiles must not end up in the system's root directory.
 TEST(Profiles, areBesideTheRecognizerWhenTheirPathIsEmpty) {
     const TempDir directory;
     Session s(directory.path());
@@ -352,7 +352,7 @@ TEST(Profiles, adviseNobodyToDeleteWhatAllSpeakersShare) {
     EXPECT_THAT(s.host.log(), testing::Not(testing::HasSubstr("delete")));
 }
 
-// Only what was accepted while a speaker was chosen is learnt.
+// Only accepted results of a chosen speaker are learnt.
 TEST(Profiles, learnVoices) {
     const TempDir directory;
     Session s(directory.path());
@@ -381,7 +381,7 @@ TEST(Profiles, learnVoices) {
     hear(1);
     EXPECT_EQ(result->confirmedN, 1);
     EXPECT_EQ(s.facade.getProfileAdaptationTime(), 0x7FFFFFFF);
-    // What somebody said waits, while the next one is set.
+    // What one speaker said still waits when the next speaker is set.
     s.facade.setConfidenceLevel(0);
     s.recognizer->steps = {{{result}}};
     s.facade.feedDataResume(false, 1, 1);
@@ -451,7 +451,7 @@ TEST(Profiles, takeWordsThatCameDuringRecognition) {
     EXPECT_STREQ(s.facade.getProfileWords(), "Ba ba");
 }
 
-// The host's own order counts, though all of it waits.
+// Profiles are saved as they were when the host called, though the call waits.
 TEST(Profiles, areSavedAsTheyWereWhenThatWasAsked) {
     for (const bool isUnloaded : {true, false}) {
         const TempDir directory;
@@ -495,7 +495,7 @@ TEST(Profiles, areSavedBeforeTheNextUtterance) {
     EXPECT_TRUE(isSaved()) << host.log();
 }
 
-// Between two utterances the host goes on where it was.
+// The changes take effect between two utterances.
 TEST(Profiles, takeWhatFollowsChangesDuringRecognition) {
     const TempDir directory;
     Session s(directory.path());
@@ -548,7 +548,7 @@ TEST(Profiles, takeWhatFollowsChangesDuringRecognition) {
     EXPECT_STREQ(s.facade.getProfileWords(), "Foo foo") << "the recognizer is new to her";
 }
 
-// Only one thread may use a recognizer.
+// Only one thread at a time may use a recognizer.
 TEST(Profiles, areLeftAloneDuringRecognition) {
     const TempDir directory;
     Session s(directory.path());

@@ -6,7 +6,7 @@
 #include "recognition/IRecognizerContext.h"
 #include "recognition/ResultToken.h"
 
-/// A context of the given kind that has the result which a test gives it, and nothing else.
+/// A context of any kind. It only has the result that a test gives it.
 template <class Kind>
 class ContextWithResult : public Kind {
 public:
@@ -26,7 +26,8 @@ public:
     };
     using Slots = std::vector<std::vector<Word>>;
 
-    /// The words that compete in each stretch of time; one without a written form is an empty arc.
+    /// A graph with the words that compete in each span of time. A word without written form is an
+    /// empty arc.
     class Graph : public QEL::IConfidenceGraphIterator {
     public:
         explicit Graph(Slots slots) : slots_(std::move(slots)) {}
@@ -85,7 +86,7 @@ public:
         return new Graph(slots);
     }
 
-    // Nobody asks for these.
+    // These functions aren't used.
     Ref<QEL::IObjectDescriptor> getObjectDescriptor() const override { return nullptr; }
     void saveObject(QEL::ObjectOutputStream*) const override {}
     void setActive(bool) override {}
@@ -135,7 +136,7 @@ public:
     }
     Ref<QEL::IGrammarSet> getGrammarSet() const override { return grammars; }
 
-    // Nobody asks for these.
+    // These functions aren't used.
     void setGrammarSet(QEL::IGrammarSet*) override {}
     Array<String> getProblemWords() const override { return {}; }
     Ref<QEL::IRuleParse> getRuleParse() const override { return nullptr; }

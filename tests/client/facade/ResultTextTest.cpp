@@ -9,7 +9,7 @@ namespace {
 
 using Tools = ORV::OrvDsrsRecognizerTools;
 
-/// As people read it: ";" for the byte 1.
+/// Replaces the byte 1 by ";", so that people can read the text.
 std::string readable(const QEL::StringBuffer& out) {
     std::string text = QEL::String(out).utf8();
     for (char& c : text) c = c == 1 ? ';' : c;
@@ -68,7 +68,8 @@ TEST(ResultTextTest, AlternativesStandBehindTheirWord) {
     EXPECT_EQ(words({.alternatives = true, .confidence = true}),
               "A hello:0.875000 hallo:0.125000|world:0.750000 word:0.250000");
 
-    // A word that the best path lacks, once beside silence; and one that only the best path has.
+    // The first two places have words that the best path lacks, one of them beside silence. The
+    // last place lacks a word that the best path has.
     context->slots = {{{"oh", "", 0.25f, 0, 90}},
                       {{nullptr, "", 0.5f, 0, 90}, {"ah", "", 0.25f, 0, 90}},
                       {{"word", "", 1.0f, 400, 900}}};
@@ -78,12 +79,12 @@ TEST(ResultTextTest, AlternativesStandBehindTheirWord) {
               "world:0.750000 word:0.750000");
     EXPECT_EQ(words({.alternatives = true, .filler = " "}), "A hello|world word");
 
-    // Empty spoken forms keep their place, as those of silence are.
+    // An empty spoken form still has its field, as that of silence has.
     EXPECT_EQ(words({.alternatives = true, .times = true, .spokenForm = true}),
               "A <-> oh::1000:1090:|<->::1000:1090: ah::1000:1090:|"
               "hello::1100:1400:HELLO|world::1400:1900:WORLD word::1400:1900:");
 
-    // Ten at most, the word itself among them.
+    // There are ten alternatives at most, including the word itself.
     context->tokens.resize(1);
     context->slots = {{}};
     for (const char* w : {"a", "b", "c", "d", "e", "f", "g", "h", "i", "j", "k", "hello"}) {

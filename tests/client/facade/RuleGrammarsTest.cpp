@@ -15,14 +15,14 @@ namespace {
 
 using When = RuleGrammars::When;
 
-/// Takes no grammar.
+/// A context that refuses all grammars.
 class RefusingContext : public ResultContext {
     void setActive(bool isActive) override {
         if (isActive) QEL_THROW(Exception, "refused");
     }
 };
 
-/// Refuses what can't be compiled.
+/// A context that refuses grammars which can't be compiled.
 class CompilingContext : public ResultContext {
     void setActive(bool isActive) override {
         if (!isActive) return;
@@ -83,7 +83,8 @@ TEST_F(RuleGrammarsTest, brokenOneOfManyIsFoundSoon) {
 TEST_F(RuleGrammarsTest, manyThatLackTheSameOneAreFoundSoon) {
     auto* const context = new CompilingContext;
     use(context);
-    // Every third one uses what will be missing, half of these through another one.
+    // Each third grammar uses the one that will be missing. Half of these use it through another
+    // one.
     std::string list =
         "#JSGF V1.0; grammar a; public <r> = one;\1"
         "#JSGF V1.0; grammar b; import <a.r>; public <s> = <r> two;\1";
@@ -91,7 +92,7 @@ TEST_F(RuleGrammarsTest, manyThatLackTheSameOneAreFoundSoon) {
         const char* const rule = i % 3 != 0   ? "; public <t> = three | <t> four"
                                  : i % 2 == 0 ? "; import <a.r>; public <t> = <u>; <u> = <r>"
                                               : "; import <b.s>; public <t> = <s>";
-        // One of the others can't be compiled for a reason of its own.
+        // Grammar 100 has an error of its own.
         const std::string text = i % 3 != 0 && i != 100 ? "; public <t> = three" : rule;
         list += "#JSGF V1.0; grammar g" + std::to_string(i) + text + ";\1";
     }
@@ -131,7 +132,7 @@ TEST_F(RuleGrammarsTest, tellsAfterEachChangeWhetherAnyIsHeard) {
     EXPECT_TRUE(change(grammars_.add(b, When::Now)));
     EXPECT_FALSE(change(grammars_.setEnabled("*", "*", false, When::Now)));
 
-    // Also when nobody asks before the next utterance.
+    // The change takes effect with the next utterance even if nobody calls `hasActive`.
     EXPECT_EQ(grammars_.setEnabled("b", "*", true, When::Now), 1);
     EXPECT_TRUE(grammars_.prepare());
     EXPECT_TRUE(engine_.grammarActive);
@@ -161,7 +162,7 @@ TEST_F(RuleGrammarsTest, findsWhatGrammarsInOddFoldersReferTo) {
             "<ruleref uri='b.abnf' type='application/srgs'/></rule></grammar>");
         EXPECT_EQ(grammars_.set(abnf.c_str(), When::Now), 1) << folder;
         EXPECT_EQ(grammars_.set((abnf + "|" + xml).c_str(), When::Now), 1) << folder;
-        // Hosts know the names by the paths.
+        // Hosts use the paths of files as the names of these grammars.
         const std::string name = "file:" + xml;
         EXPECT_EQ(grammars_.setEnabled(name.c_str(), "a", false, When::Now), 1) << folder;
         EXPECT_EQ(grammars_.remove(name.c_str(), When::Now), 1) << folder;
@@ -336,7 +337,7 @@ TEST(RuleGrammars, ChangesGrammarsInTheOrderOfTheCalls) {
     Host host(true);
     ASSERT_EQ(orvLoadRecognizer(host.handle, kRecognizer), 1) << host.log();
     ASSERT_EQ(orvSetGrammars(host.handle, grammar), 1);
-    // While an utterance is recognized, changes wait.
+    // Changes wait while an utterance is being recognised.
     host.onEvent([&](const Seen& s) {
         if (s.state != ORV_RESULT_CREATED) return;
         host.onEvent(nullptr);

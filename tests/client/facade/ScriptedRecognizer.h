@@ -8,7 +8,7 @@
 #include "grammar/GrammarSet.h"
 #include "recognition/IRecognizer.h"
 
-/// A recognizer that answers each step as the test says, whatever it hears.
+/// A recognizer whose results come from the test. It doesn't listen to the audio.
 class ScriptedRecognizer : public QEL::IRecognizer {
 public:
     template <class T>
@@ -55,7 +55,7 @@ public:
         return results;
     }
 
-    // Nobody asks for these.
+    // These functions aren't used.
     Ref<QEL::IObjectDescriptor> getObjectDescriptor() const override { return nullptr; }
     void saveObject(QEL::ObjectOutputStream*) const override {}
     void removeContext(const QEL::IRecognizerContext*) override {}

@@ -21,8 +21,8 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
 
-/// Knows voices by how loud they are: everybody's syllables have one of four levels, and each
-/// speaker's are all a little louder or softer.
+/// Makes a recognizer that tells voices apart by their loudness. All syllables have one of four
+/// levels; each speaker's are a little higher or lower.
 std::string speakerRecognizer() {
     constexpr float kLevels[] = {1, 4, 5, 6, 7};
     Matrix<float> means(5, 1);
@@ -51,10 +51,10 @@ std::string speakerRecognizer() {
 
 class SpeakersTest : public testing::Test {
 protected:
-    // Real front ends do without this one.
+    // The front ends of real recognizers don't use `FeatPower`, so it isn't registered yet.
     SpeakersTest() { FeatPower::registerClassForDeserialization(); }
 
-    /// Four seconds of a voice, each of its levels for 100 ms by turns.
+    /// Returns four seconds of a voice. Each 100 ms, the next level follows.
     std::vector<short> voice(double louder, int firstLevel = 4) {
         std::vector<short> samples;
         std::uniform_real_distribution<double> noise(-1, 1);
@@ -67,7 +67,7 @@ protected:
         }
         return samples;
     }
-    /// The reaction is the host's to the result.
+    /// Lets a speaker say something. `reaction` is what the host does when it gets the result.
     void say(double louder, std::function<void()> reaction, int firstLevel = 4) {
         hear(voice(louder, firstLevel), reaction);
     }
@@ -82,7 +82,8 @@ protected:
         host_.onEvent(nullptr);
     }
 
-    /// Both speak before the host has heard of either, and must be known by their voices then.
+    /// Both speak before the host gets either result, so their voices must be told apart
+    /// afterwards.
     void hearAnnAndBob() {
         for (const double louder : {0.3, -0.3, 0.0}) {
             ASSERT_EQ(facade_.feedDataResume(false, 1, 1), 1) << host_.log();
@@ -94,7 +95,7 @@ protected:
         EXPECT_TRUE(facade_.deallocateSpeakerRecognizer());
 
         ASSERT_TRUE(facade_.allocateSpeakerRecognizer(file_.c_str())) << host_.log();
-        ASSERT_TRUE(facade_.decode());  // The last one.
+        ASSERT_TRUE(facade_.decode());  // This is the last of the three utterances.
         const char* names[] = {"ann", "bob"};
         float distances[2];
         say(0.3, [&] {
@@ -130,7 +131,7 @@ TEST_F(SpeakersTest, areToldApart) {
     float scores[2], distances[2], own[2];
     say(0.3, [&] {
         EXPECT_EQ(facade_.verifyProfiles(2, names, scores, distances, nullptr), 1) << host_.log();
-        EXPECT_EQ(facade_.verify(&own[0], nullptr, nullptr), 1);  // That of bob.
+        EXPECT_EQ(facade_.verify(&own[0], nullptr, nullptr), 1);  // This is the score for bob.
         EXPECT_EQ(facade_.verifyProfiles(2, nullptr, scores, distances, nullptr), 0);
         const char* stranger = "eve";
         EXPECT_EQ(facade_.verifyProfiles(1, &stranger, nullptr, nullptr, nullptr), 0);
@@ -161,7 +162,7 @@ TEST_F(SpeakersTest, areToldApart) {
     EXPECT_EQ(facade_.verify(nullptr, nullptr, nullptr), 0);
 }
 
-// While the next utterance waits already, the host has no quiet moment.
+// The next utterance waits already, so the host never has a pause.
 TEST_F(SpeakersTest, areEnrolledOneAfterTheOther) {
     ASSERT_TRUE(facade_.allocateSpeakerRecognizer(file_.c_str())) << host_.log();
     ASSERT_EQ(facade_.setProfileId("ann"), 1);
@@ -174,7 +175,7 @@ TEST_F(SpeakersTest, areEnrolledOneAfterTheOther) {
     hearAnnAndBob();
 }
 
-// The host only learns from the result that somebody else speaks.
+// The host finds out only from the result that another one is speaking.
 TEST_F(SpeakersTest, areEnrolledByWhatTheyJustSaid) {
     ASSERT_TRUE(facade_.allocateSpeakerRecognizer(file_.c_str())) << host_.log();
     const char* next = "ann";
@@ -187,7 +188,8 @@ TEST_F(SpeakersTest, areEnrolledByWhatTheyJustSaid) {
     hearAnnAndBob();
 }
 
-// The shipped file knows a voice by another sentence, next to one that is higher by a quarter.
+// The shipped file recognises a voice by another sentence, even if the other voice is only higher
+// by a quarter.
 TEST_F(SpeakersTest, areToldApartByTheShippedFile) {
     facade_.setProfilePathName((directory_ / "store").c_str());
     ASSERT_TRUE(facade_.allocateSpeakerRecognizer("recognizer/speakers.tn.gz")) << host_.log();
@@ -254,7 +256,7 @@ TEST_F(SpeakersTest, areKnownOnceTheRecognizerIsUnloaded) {
     EXPECT_GT(score, 0.5f);
 }
 
-/// Works on its first step until it is told to end.
+/// A recognizer that stays in its first step until it is told to end.
 class BusyRecognizer : public ScriptedRecognizer {
 public:
     Array<Ref<IRecognizerContext>> decode(int ms, bool finishNow) override {
@@ -271,7 +273,7 @@ public:
     int askedN = 0;
 };
 
-// The callback hears of the sound's end on the thread that feeds.
+// The callback is told of the end of the audio on the thread that feeds it.
 TEST(Speakers, leaveARecognizerAtWorkAlone) {
     const TempDir directory;
     const Ref<BusyRecognizer> recognizer(new BusyRecognizer);

@@ -7,7 +7,8 @@ namespace {
 using namespace ORV;
 using Work = UtteranceQueue::Work;
 
-// Or what is said all night would fill the memory, and keep the server busy in the morning.
+// Otherwise, the speech of a whole night would fill the memory and keep the server busy in the
+// morning.
 TEST(UtteranceQueue, letsNoSpeechWaitForLong) {
     for (const LinkState link : {LinkState::Off, LinkState::Connecting}) {
         UtteranceQueue queue;

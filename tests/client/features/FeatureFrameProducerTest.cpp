@@ -31,7 +31,7 @@ float readFloat(const char* p) {
     return std::bit_cast<float>(bits);
 }
 
-/// The cepstrum of one window in floating point, with the tables of the client.
+/// Computes the cepstrum of a window in floating point, with the client's tables.
 std::vector<double> expectedCepstrum(const short* x, int length, int fftSize, double maxFrequency,
                                      double lower, double upper) {
     using namespace std::numbers;
@@ -59,7 +59,7 @@ std::vector<double> expectedCepstrum(const short* x, int length, int fftSize, do
     std::vector<double> cepstrum(12);
     for (int k = 0; k < 12; ++k) {
         for (int j = 0; j < 30; ++j) {
-            // 512ths are rounded up; the second half of the bands mirrors the first.
+            // Values are rounded up to 1/512. The second half of the bands mirrors the first one.
             const double angle = pi * k * (std::min(j, 29 - j) + 0.5) / 30;
             const double sign = j >= 15 && k % 2 ? -1 : 1;
             const double cosine = sign * std::trunc(512 * std::cos(angle) + 0.5) / 512;
@@ -92,7 +92,7 @@ TEST(FeatureFrameProducer, computesMelCepstra) {
 }
 
 TEST(FeatureFrameProducer, makesTheSameRecordsEverywhere) {
-    // What the server gets for real speech, whatever the pieces in which it comes.
+    // The server must get the same for real speech, whatever pieces the audio comes in.
     const std::vector<short> speech = recordedSpeech(20);
     for (const int piece : {1, 77, 100000}) {
         FeatureFrameProducer producer(8000, true, false);
@@ -116,7 +116,8 @@ TEST(FeatureFrameProducer, makesTheSameRecordsEverywhere) {
 
 TEST(FeatureFrameProducer, beginsWithOneWindow) {
     const std::vector<short> samples = noise(20000, 1000);
-    // Shift, samples for the first frame, samples for the next.
+    // Each case has the shift, the samples that the first frame needs, and those that the next one
+    // needs.
     const int cases[][2] = {{160, 320}, {100, 320}, {320, 320}, {500, 320}, {1, 320}};
     for (const auto& [shift, first] : cases) {
         FeatureFrameProducer producer(16000, true, false);
@@ -155,13 +156,13 @@ TEST(FeatureFrameProducer, survivesSettingsOfAServer) {
         producer.setDither(2147483647);
         producer.resetFrames(true, 2);
         EXPECT_GT(producer.nextFrames(samples.data(), 16000, out.data()), 0);
-        // Takes effect at the next reset only.
+        // This takes effect only at the next reset.
         producer.setShiftN(16000);
         EXPECT_GT(producer.nextFrames(samples.data(), 1600, out.data()), 0);
     }
 }
 
-/// Short pulses with this period, as vocal cords give them.
+/// Short pulses at a regular distance, like those of vocal cords.
 std::vector<short> pulses(int count, int period, int rate) {
     std::vector<short> samples(static_cast<std::size_t>(count));
     for (int i = 0; i < count; ++i) {

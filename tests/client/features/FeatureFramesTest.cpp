@@ -21,7 +21,7 @@ std::vector<int> bytesOf(const char* p, int n) {
     return {b, b + n};
 }
 
-/// A frame whose first values move as the wire format shows best.
+/// A frame in which only some values change. These show how the format stores them.
 std::vector<float> frameOf(float x0, float x1, float x3) {
     std::vector<float> frame(12, 0.0f);
     frame[0] = x0;
@@ -63,15 +63,15 @@ TEST(FeatureFrameCompressor, writesStepsInAFewBits) {
     EXPECT_EQ(decoder.getDecodedPitchByteCount(), 0);
     EXPECT_EQ(encoder.getCompressedDataByteCountPerFrame(), 9);
 
-    // Level 16 of dimension 0 is 1, the steps of dimension 1 end at 60.95, and of 3 the third is
-    // 1.38.
+    // In dimension 0, level 16 is 1. In dimension 1, the highest step is 60.95. In dimension 3, the
+    // third step is 1.38.
     ASSERT_EQ(encoder.compress(frameOf(2, -100, 4.5).data(), 0x123, record), 9);
     EXPECT_THAT(bytesOf(record, 9), ElementsAre(16, 0xFF, 0, 0x20, 0, 0, 0, 0x01, 0x23));
     EXPECT_EQ(decoder.decompress(record, features, pitch), 9);
     EXPECT_THAT(bytesOf(features, 4), ElementsAre(0x40, 0, 0, 0));
     EXPECT_THAT(bytesOf(pitch, 4), ElementsAre(0x43, 0x91, 0x80, 0));
 
-    // Nothing left to say but about dimension 1, and no pitch.
+    // Only dimension 1 still has something to store, and there is no pitch.
     ASSERT_EQ(encoder.compress(frameOf(2, 2 - 60.9539762f, 4.37841415f).data(), -1, record), 9);
     EXPECT_EQ(record[0], 0);
     EXPECT_THAT(bytesOf(record + 7, 2), ElementsAre(0x0F, 0xFF));
@@ -99,7 +99,7 @@ TEST(FeatureFrameCompressor, writesRanges) {
     char record[64];
     char features[48];
     char pitch[4];
-    // From 0 to 8.
+    // Here the range is from 0 to 8.
     std::vector<float> frame = frameOf(8, 4, 2);
     ASSERT_EQ(compressor.compress(frame.data(), 5, record), 21);
     EXPECT_THAT(bytesOf(record + 8, 13), ElementsAre(128, 0, 64, 0, 0, 0, 0, 0, 0, 0, 0, 0, 5));
@@ -110,7 +110,8 @@ TEST(FeatureFrameCompressor, writesRanges) {
     frame = frameOf(-1, 4, 2);
     ASSERT_EQ(compressor.compress(frame.data(), -1, record), 21);
     EXPECT_THAT(bytesOf(record + 8, 13), ElementsAre(0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 255, 255));
-    // A range of nothing: 0 / 0 is 0, what lies below is 0, above the highest.
+    // Here the range is empty: 0 / 0 counts as 0, values below it become 0, and values above it the
+    // highest code.
     frame = frameOf(1, 1, 2);
     ASSERT_EQ(compressor.compress(frame.data(), -1, record), 21);
     EXPECT_THAT(bytesOf(record + 8, 4), ElementsAre(0, 0, 255, 0));
@@ -120,7 +121,7 @@ TEST(FeatureFrameCompressor, writesRanges) {
     EXPECT_EQ(compressor.decompress(record, features, pitch), 0);
 }
 
-/// Frames that wander, big-endian as callers write them.
+/// Frames whose values change slowly, as big-endian bytes like those that callers write.
 std::vector<float> plainFrames(int count) {
     std::vector<float> values;
     for (int i = 0; i < count * 12; ++i) values.push_back(std::sin(static_cast<float>(i)) * 3);
@@ -128,7 +129,7 @@ std::vector<float> plainFrames(int count) {
 }
 
 TEST(DsrStreamBuffer, givesFramesInBothForms) {
-    // Whatever a reader asks for, frame by frame, the frames are those of one who only reads
+    // Whatever a reader asks for in each frame, it must get the same frames as one who only reads
     // floats.
     constexpr int kCount = 700;
     std::vector<float> values = plainFrames(kCount);
@@ -147,7 +148,7 @@ TEST(DsrStreamBuffer, givesFramesInBothForms) {
         buffer->writeResizing(records.data(), 30);
         EXPECT_EQ(buffer->available(), 0u);
         buffer->writeResizing(records.data() + 30, 18);
-        // One record after the other, as the front end makes them.
+        // The records follow each other as the front end makes them.
         for (std::size_t i = 48; i < records.size(); i += 8) {
             buffer->writeResizing(records.data() + i, 8);
         }

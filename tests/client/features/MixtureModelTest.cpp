@@ -25,7 +25,8 @@ std::string floats(std::initializer_list<float> values) {
     return bytes;
 }
 
-/// Two dimensions; "one" has a Gaussian, "two" two alike, "none" none.
+/// A file with two dimensions. The mixture "one" has a single Gaussian, "two" has two equal ones,
+/// "none" has none.
 std::string modelFile() {
     return little(1, 4) + little(8000, 2) + little(2, 2) + little(3, 2) + little(3, 2) + "one" +
            little(3, 2) + "two" + little(4, 2) + "none" + little(1, 2) + little(2, 2) +
@@ -62,7 +63,7 @@ TEST(MixtureModel, scoresByFileModels) {
     EXPECT_FLOAT_EQ(model.calcScoreTopOne(0, x), 9) << "the old model stays";
 }
 
-/// Counts frames that the built-in models take for speech.
+/// Counts the frames that the built-in models recognise as speech.
 struct Classifier : FeatureFrameProducerG4Listener {
     Classifier(const MixtureModel& m, FeatureFrameProducerG4& p) : model(m), producer(p) {
         producer.setFeatureFrameProducerListener(this);

@@ -100,7 +100,8 @@ TEST(ConnectorTcpHttp2, carriesASession) {
     }
 }
 
-// A command in the midst of an utterance begins with a login, and the audio goes with it.
+// A command during an utterance begins with a login, and the utterance's audio is in the same
+// request.
 TEST(ConnectorTcpHttp2, hearsOfAnUtteranceBesideALogin) {
     ScriptedServer relay([](Connection& c) {
         c.receiveRequest();
@@ -195,7 +196,7 @@ TEST(ConnectorTcpHttp2, reportsALostSession) {
         bool isOpen = false;
         ScriptedServer relay([&](Connection& connection) {
             connection.receiveRequest();
-            if (isOpen) return;  // The second attempt of the same request.
+            if (isOpen) return;  // This is the second attempt to send the same request.
             isOpen = true;
             connection.send(response(message('I', "0"), "DSR-Session-Id: 1\r\n"));
             if (!connection.receiveRequest().first.empty()) c.answer(connection);
@@ -224,7 +225,8 @@ TEST(ConnectorTcpHttp2, waitsLongerForTheResultOfALongUtterance) {
     Link link;
     ASSERT_EQ(link.connect(relay.name()), Connector::SERVER_CONNECT);
     link.connector.setTimeout(300);
-    // A second of audio gives the server three. Noted first: the request begins at once.
+    // With a second of audio, the server has three seconds to answer. This is noted first, since
+    // the request begins at once.
     link.connector.checkSendingData(22, 16000);
     link.connector.checkSendingData(12, 0);
     EXPECT_TRUE(link.send(frame(22, std::string(16000, 'x')) + frame(12, "").substr(0, 1)));
@@ -242,7 +244,7 @@ TEST(ConnectorTcpHttp2, hasAllTheTimeWithoutALimit) {
         } else {
             isOpen = true;
             c.send(response(message('I', "0"), "DSR-Session-Id: 1\r\n"));
-            // Hangs up, so that the next request needs a second attempt.
+            // The server hangs up, so that the next request needs a second attempt.
         }
     });
     Link link(0);

@@ -113,7 +113,8 @@ TEST(ConnectorTcp, reportsEveryWayToFail) {
 
 TEST(ConnectorTcp, hearsWhatAServerSaysBeforeItHangsUp) {
     for (int i = 0; i < 40; ++i) {
-        const bool isFull = i % 2 == 0;  // It doesn't even listen.
+        // When this is true, the server doesn't even read the client's frame.
+        const bool isFull = i % 2 == 0;
         ScriptedServer server([isFull](auto& c) {
             if (!isFull) c.receiveFrame();
             c.send(message('I', "-7 (full)"));
@@ -153,7 +154,7 @@ TEST(ConnectorTcp, reportsALostLink) {
     }
 }
 
-/// The descriptor whose peer has this port.
+/// Returns the file descriptor of the connection to this port.
 int findDescriptor(unsigned short peerPort) {
     for (int d = 3; d < 1024; ++d) {
         sockaddr_in peer{};
@@ -210,7 +211,8 @@ TEST(ConnectorTcp, isLostWhenItsThreadFails) {
 }
 
 TEST(ConnectorTcp, canBeCancelledAtAnyPoint) {
-    // An address that never answers, a server that never accepts, one that never speaks.
+    // The cases are an address that never answers, a server that never accepts, and one that never
+    // sends anything.
     Event reached;
     ScriptedServer silent([&](auto& c) {
         reached.signal();
@@ -232,7 +234,7 @@ TEST(ConnectorTcp, canBeCancelledAtAnyPoint) {
         const int result = link.connect(c.name);
         isOver = true;
         canceller.join();
-        // Without a route to the first address the attempt fails before that.
+        // Without a route to the first address, the attempt fails earlier.
         EXPECT_TRUE(result == Connector::SERVER_CONNECT_CANCEL || c.name != silent.name());
         EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
         EXPECT_TRUE(link.messages.all().empty());
@@ -286,7 +288,7 @@ TEST(ConnectorTcp, endsAfterTheLastMessage) {
     EXPECT_FALSE(link.send(frame(2, "command"), true));
 }
 
-/// A connector whose frames go nowhere.
+/// A connector that doesn't send its frames.
 class Timing : public ConnectorTcp {
 public:
     Timing() : ConnectorTcp(false, nullptr) {}
@@ -347,7 +349,7 @@ TEST(Connector, timesSoundWithoutAStart) {
     EXPECT_TRUE(link.isTimeoutOccurred());
 }
 
-// Each start of an utterance is confirmed.
+// The server confirms each beginning of an utterance, so other answers can be told apart.
 TEST(Connector, isNotDeceivedByAnswersThatNobodyAskedFor) {
     Timing link;
     link.setTimeout(10);

@@ -16,8 +16,8 @@
 
 namespace ORV {
 
-/// A server on the loopback interface that does to each connection, one after the other, what a
-/// test says.
+/// A server on this machine. It accepts one connection after the other and calls the test's
+/// function for each.
 class ScriptedServer {
 public:
     class Connection {
@@ -25,7 +25,7 @@ public:
         Connection(int descriptor, std::string& received)
             : descriptor_(descriptor), received_(received) {}
 
-        /// Returns false once the client has hung up.
+        /// Returns false when the client has hung up.
         bool send(const std::string& bytes, std::size_t pieceBytes = std::string::npos) {
             for (std::size_t i = 0; i < bytes.size(); i += std::min(pieceBytes, bytes.size())) {
                 const std::string piece = bytes.substr(i, pieceBytes);
@@ -33,7 +33,8 @@ public:
             }
             return true;
         }
-        /// The next bytes of the client; fewer at the end or after ten seconds of silence.
+        /// Receives `count` bytes. Returns fewer if the connection ends, or after ten seconds
+        /// without data.
         std::string receive(std::size_t count) {
             std::string bytes;
             while (bytes.size() < count) {
@@ -48,7 +49,8 @@ public:
             received_ += bytes;
             return bytes;
         }
-        /// A frame: a tag, and but for the tags 12 and 15 a little-endian length and a payload.
+        /// Receives a frame. It consists of a tag and, unless the tag is 12 or 15, a little-endian
+        /// length and the payload.
         std::string receiveFrame() {
             std::string frame = receive(1);
             if (frame.empty() || frame[0] == 12 || frame[0] == 15) return frame;
@@ -59,7 +61,7 @@ public:
             };
             return frame += receive(byte(1) | byte(2) << 8 | byte(3) << 16 | byte(4) << 24);
         }
-        /// The header of a request, and its body.
+        /// Receives an HTTP request. Returns its header and body.
         std::pair<std::string, std::string> receiveRequest() {
             std::string header;
             while (!header.ends_with("\r\n\r\n")) {
@@ -95,15 +97,15 @@ public:
     ~ScriptedServer() { stop(); }
 
     unsigned short port() const { return static_cast<unsigned short>(port_); }
-    /// "127.0.0.1:port"
+    /// The address in the form "127.0.0.1:port".
     std::string name() const { return "127.0.0.1:" + std::to_string(port_); }
     int connectionCount() const { return connectionCount_; }
-    /// Ends the connection that a script is at.
+    /// Closes the connection that is open at present.
     void hangUp() {
         const std::lock_guard lock(mutex_);
         if (current_ >= 0) ::shutdown(current_, SHUT_RDWR);
     }
-    /// Ends the server and returns what its scripts received.
+    /// Ends the server. Returns all that was received.
     const std::string& stop() {
         ::shutdown(descriptor_, SHUT_RDWR);
         if (thread_.joinable()) {
@@ -137,7 +139,7 @@ private:
     std::thread thread_;
 };
 
-/// A frame of the client.
+/// Makes a frame as the client sends it.
 inline std::string frame(int tag, const std::string& payload) {
     const auto n = static_cast<unsigned>(payload.size());
     std::string bytes(1, static_cast<char>(tag));
@@ -145,7 +147,7 @@ inline std::string frame(int tag, const std::string& payload) {
     return bytes + payload;
 }
 
-/// A message of the server.
+/// Makes a message as the server sends it.
 inline std::string message(char type, const std::string& body) {
     return std::string(1, type) + " " + body + '\0';
 }

@@ -29,7 +29,7 @@ TEST(RecorderDeviceTest, SuspendsAlthoughAnotherThreadResumesAtOnce) {
     EXPECT_EQ(done.wait_for(std::chrono::seconds(30)), std::future_status::ready);
     stop = true;
     other.join();
-    recorder.suspend();  // Lets a call go that missed the end it waited for.
+    recorder.suspend();  // If a call has missed the end it is waiting for, this lets it return.
 }
 
 TEST(RecorderDeviceTest, HandsOverBlocksOf200Ms) {
@@ -69,7 +69,8 @@ TEST(RecorderDeviceTest, LosesSoundThatMemoryCantHold) {
             }
         }
         void lostSound() override { std::_Exit(0); }
-        void* volatile eaten = nullptr;  // Or the compiler leaves it all out.
+        // Volatile, so that the compiler doesn't remove the allocation.
+        void* volatile eaten = nullptr;
     };
     const SilentDevice silence;
     const auto record = [] {
@@ -124,7 +125,7 @@ TEST(RecorderDeviceTest, TellsThatThereIsNoThread) {
     pthread_attr_t usual, huge;
     ASSERT_EQ(pthread_getattr_default_np(&usual), 0);
     pthread_attr_init(&huge);
-    pthread_attr_setstacksize(&huge, SIZE_MAX / 16 * 15);  // More than there can be.
+    pthread_attr_setstacksize(&huge, SIZE_MAX / 16 * 15);  // More memory than there can be.
     ASSERT_EQ(pthread_setattr_default_np(&huge), 0);
     ORV::RecorderDevice recorder(16000, 16, 1, -1);
     EXPECT_EQ(recorder.resume(0), 0);

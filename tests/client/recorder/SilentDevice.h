@@ -5,7 +5,8 @@
 
 #include "base/TempDir.h"
 
-/// While it lives, the default capture device is one that always has silence, or plays a raw file.
+/// While this object exists, the default capture device returns silence, or the samples of a raw
+/// file.
 class SilentDevice {
 public:
     explicit SilentDevice(const std::string& file = "") {
@@ -21,6 +22,7 @@ public:
     SilentDevice& operator=(const SilentDevice&) = delete;
 
 private:
-    // ALSA reads a file of the same name and time only once, so each device has its own.
+    // Each object has its own directory, since ALSA doesn't read a file again that has the same
+    // name and time.
     const QEL::TempDir directory_;
 };

@@ -10,8 +10,10 @@
 
 namespace {
 
-std::atomic<int> missingOpenings{0};  // Until then it is unplugged, at last without telling it.
-std::atomic<bool> isLate{false};      // For one call.
+// The device is missing until it has been opened so many times. Reading fails until then, the last
+// time with an error that doesn't tell why.
+std::atomic<int> missingOpenings{0};
+std::atomic<bool> isLate{false};  // Whether the next call comes late.
 
 template <class F>
 F* realFunction(const char* name) {
@@ -20,7 +22,7 @@ F* realFunction(const char* name) {
 
 }  // namespace
 
-// The library calls these in place of ALSA's own.
+// The library calls these functions instead of those of ALSA.
 extern "C" {
 [[gnu::visibility("default")]] int snd_pcm_open(snd_pcm_t** pcm, const char* name,
                                                 snd_pcm_stream_t stream, int mode) {
@@ -41,7 +43,7 @@ using testing::HasSubstr;
 using testing::Not;
 
 TEST(Unplugged, endsTheUtteranceAndListensOnWhenTheDeviceIsBack) {
-    std::vector<short> samples(48000);  // A second of silence, and a loud tone.
+    std::vector<short> samples(48000);  // A second of silence, and behind it a loud tone.
     for (int i = 0; i < 10 * 48000; ++i) samples.push_back(i / 100 % 2 == 0 ? 12000 : -12000);
     const std::string bytes(reinterpret_cast<const char*>(samples.data()), 2 * samples.size());
     const QEL::TempDir directory;

@@ -38,7 +38,7 @@ TEST(OrvTools, codesG711) {
     EXPECT_EQ(OrvTools::alaw2linear(0xD5), 8);
     for (int code = 0; code < 256; ++code) {
         const auto c = static_cast<unsigned char>(code);
-        if (code != 127) {  // The negative zero comes back as the positive one.
+        if (code != 127) {  // The code for -0 is decoded as 0, which has another code.
             EXPECT_EQ(OrvTools::linear2ulaw(OrvTools::ulaw2linear(c)), c);
         }
         EXPECT_EQ(OrvTools::linear2alaw(OrvTools::alaw2linear(c)), c);
@@ -58,7 +58,7 @@ std::basic_string<C> take(C* text) {
 }
 
 TEST(OrvTools, convertsTexts) {
-    // A letter, hiragana, half-width katakana, kanji.
+    // A letter, and characters in hiragana, half-width katakana and kanji.
     const std::wstring wide = L"a\x3042\xFF71\x6F22";
     const std::string utf8 = "a\xE3\x81\x82\xEF\xBD\xB1\xE6\xBC\xA2";
     const std::string sjis = "a\x82\xA0\xB1\x8A\xBF";
@@ -157,7 +157,7 @@ TEST(OrvDsrcTools, digestsTexts) {
     for (const auto& [text, digest] : cases) {
         char out[33];
         EXPECT_STREQ(OrvDsrcTools::md5_string(text.c_str(), out), digest);
-        // In pieces it is the same.
+        // The result is the same when the data come in pieces.
         md5_context context;
         md5_reset(&context);
         for (std::size_t i = 0; i < text.size(); i += 7) {

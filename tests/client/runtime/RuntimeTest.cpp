@@ -57,7 +57,7 @@ private:
 TEST(Thread, runsOnceAndReleasesEveryWaiter) {
     LogLines log;
     Worker worker(&log);
-    worker.join();  // Not started: returns at once.
+    worker.join();  // Returns at once, since the thread wasn't started.
     worker.start();
     worker.start();
     worker.join(0);
@@ -126,7 +126,7 @@ TEST(LogWriter, writesToItsFile) {
     text << std::ifstream(path).rdbuf();
     EXPECT_EQ(text.str(), std::string("a\xE3\x81\x82\n(null)\xE3\x81\x82\xC0\x80"));
 
-    // Of two hosts with one file, neither loses a line but those before the second began.
+    // Two hosts use the same file. Only lines from before the second one began may be missing.
     const QEL::Ref<LogWriter> first = LogWriter::construct(nullptr, path.c_str());
     first->write("gone\n");
     first->flush();
@@ -154,7 +154,7 @@ TEST(LogWriter, writesToItsFile) {
 TEST(WideFile, opensNoOtherFileThanTheNamedOne) {
     const QEL::TempDir directory;
     const std::string path = directory.write("a", "");
-    // As long as a name may be.
+    // This is the longest name that is allowed.
     const std::wstring name =
         std::wstring(255 - path.size(), L'/') + std::wstring(path.begin(), path.end());
     std::FILE* const file = _wfopen(name.c_str(), L"rb");

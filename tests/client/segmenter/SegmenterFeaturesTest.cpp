@@ -23,7 +23,7 @@ TEST(FeatureFrameProducerG3, fillsARing) {
     EXPECT_EQ(producer.nextFramesG3(speech.data(), 0, ring.data(), 10, 0), 0);
 }
 
-/// Notes which frame each event is about.
+/// Notes for each event the frame that it belongs to.
 struct G4Frames : FeatureFrameProducerG4Listener {
     explicit G4Frames(int mode) : producer(8000, 80, 160, 256, 30, 4000, 125, 3750, 12, 32, mode) {
         producer.setFeatureFrameProducerListener(this);

@@ -10,7 +10,7 @@
 namespace ORV {
 namespace {
 
-/// Runs of 80 ms blocks at 8 kHz, each a count and an amplitude.
+/// Makes blocks of 80 ms at 8 kHz. Each pair has a number of blocks and their amplitude.
 std::string blocks(const std::vector<std::pair<int, int>>& runs) {
     std::vector<short> samples;
     for (const auto& [count, amplitude] : runs) {
@@ -29,7 +29,8 @@ TEST(SegmenterG1, needsThreeLoudBlocks) {
     const std::string bytes = blocks({{20, 10}, {3, 5000}, {20, 10}});
     const Utterances heard = segment(three, bytes);
     ASSERT_EQ(heard.events, "SE");
-    // With a block before the first loud one and two after the last.
+    // The utterance begins a block before the first loud one and ends two blocks behind the last
+    // one.
     EXPECT_EQ(heard.all[0].startMs, 19 * 80);
     EXPECT_EQ(heard.all[0].endMs, 25 * 80);
     EXPECT_TRUE(heard.all[0].audio == bytes.substr(19 * 1280, 6 * 1280));
@@ -40,7 +41,7 @@ TEST(SegmenterG1, endsLongUtterances) {
     segmenter.setMaxTime(30000);
     const Utterances heard = segment(segmenter, blocks({{20, 10}, {1000, 3000}}));
     ASSERT_EQ(heard.events.substr(0, 3), "SEL");
-    // Without the 5 blocks before the start.
+    // The limit is 375 blocks, of which 5 are for the time before the start.
     EXPECT_EQ(heard.all[0].audio.size() / 1280, 370u - 3 + 4);
 }
 
@@ -56,7 +57,7 @@ TEST(SegmenterG1, analysesWhatWaitsWhenSuspended) {
     EXPECT_STREQ(segmenter.getProperties(), "");
 }
 
-/// Notes the volume with which an utterance starts.
+/// Notes the volume at the beginning of each utterance.
 class Meter : public Utterances {
 public:
     explicit Meter(const ISegmenter& segmenter) : segmenter_(segmenter) {}
@@ -78,7 +79,7 @@ TEST(Segmenters, showTheirListenerTheLatestVolume) {
         segmenter->setSegmenterListener(&meter);
         segmenter->resume();
         const std::string bytes = encode(recordedSpeech(10), 1);
-        constexpr std::size_t kPiece = 160;  // No longer than what any of them analyses at once.
+        constexpr std::size_t kPiece = 160;  // No segmenter analyses shorter pieces at once.
         for (std::size_t i = 0; i < bytes.size() && meter.volume < 0; i += kPiece) {
             feed(*segmenter, bytes.substr(i, kPiece), kPiece);
         }
@@ -87,8 +88,8 @@ TEST(Segmenters, showTheirListenerTheLatestVolume) {
     }
 }
 
-/// Random loudness, settings and pieces: utterances never overlap, their audio is the input from
-/// their start on, and each ends once.
+/// Loudness, settings and pieces are random. Utterances must never overlap, each must end once, and
+/// its audio must be the input from its beginning on.
 TEST(Segmenters, handOutEachSampleOnce) {
     std::minstd_rand random(7);
     const auto pick = [&random](int n) {
@@ -115,7 +116,7 @@ TEST(Segmenters, handOutEachSampleOnce) {
         std::string bytes = encode(samples, 1);
         const Utterances heard =
             segment(*segmenter, bytes, 1 + static_cast<std::size_t>(pick(5000)));
-        bytes.append(1280, '\0');  // The last block may have been filled up.
+        bytes.append(1280, '\0');  // The last block may have been filled up with zeros.
 
         std::size_t end = 0;
         for (const auto& u : heard.all) {

@@ -9,8 +9,8 @@
 namespace ORV {
 namespace {
 
-/// A tone at 8 kHz, modulated like speech. It begins with a louder wave, so that the rest doesn't
-/// count as clipped.
+/// A tone at 8 kHz whose loudness changes like that of speech. It begins with a louder wave, so
+/// that the rest doesn't count as clipped.
 std::string voice(int ms, int amplitude) {
     std::vector<short> samples(static_cast<std::size_t>(ms * 8));
     for (std::size_t i = 0; i < samples.size(); ++i) {
@@ -58,11 +58,12 @@ TEST(SegmenterG2, startsBeforeTheAttack) {
     const Utterances heard =
         segment(segmenter, voice(1000, 0) + voice(1000, 10000) + voice(1000, 0));
     ASSERT_EQ(heard.events, "SE");
-    // The variation of the volume rises with the first loud frame, number 51; 10 frames before.
+    // The variation of the volume rises with frame 51, the first loud one. The utterance begins 10
+    // frames earlier.
     EXPECT_EQ(heard.all[0].startMs, 41 * 20);
 }
 
-// Hosts listen for days, here with the settings of a quiet room.
+// Some hosts listen for days. These settings are for a quiet room.
 TEST(SegmenterG2, hearsQuietSpeechInOnePieceMinutesAfterABang) {
     SegmenterG2 segmenter(8000, 1, nullptr);
     segmenter.setProperties("threshold=500 attackThreshold=4000 outThreshold=3000 mvThreshold=10");
@@ -74,7 +75,7 @@ TEST(SegmenterG2, hearsQuietSpeechInOnePieceMinutesAfterABang) {
     EXPECT_GE(heard.all[1].endMs, 243200);
 }
 
-// As when somebody turns on a tap, with the settings of a quiet room.
+// For example, somebody turns on a tap. The settings are for a quiet room.
 TEST(SegmenterG2, hearsSpeechBesideNoiseThatBeginsLater) {
     std::minstd_rand random(1);
     std::normal_distribution<float> noise(0, 400);
@@ -91,12 +92,12 @@ TEST(SegmenterG2, hearsSpeechBesideNoiseThatBeginsLater) {
     segmenter.setProperties(
         "threshold=500 attackThreshold=4000 outThreshold=3000 mvThreshold=10 volumeFactor100=800");
     const Utterances heard = segment(segmenter, encode(samples, 1));
-    ASSERT_EQ(heard.events, "SESESESESE");  // The first one is the beginning of the noise.
+    ASSERT_EQ(heard.events, "SESESESESE");  // The first utterance is the beginning of the noise.
     for (int i = 1; i < 5; ++i) {
         EXPECT_NEAR(heard.all[i].startMs, 15000 + 5000 * i - 200, 100);
         EXPECT_NEAR(heard.all[i].endMs, 16000 + 5000 * i + 400, 400);
     }
-    // Quieter than the noise, which has ended.
+    // This speech is quieter than the noise was, which has ended.
     const std::string quiet = voice(600, 0) + voice(1000, 800) + voice(1500, 0);
     EXPECT_EQ(segment(segmenter, quiet).events, "SE");
 }
@@ -112,7 +113,8 @@ TEST(SegmenterG2, takesSpeechWithoutAPauseForNoNoise) {
 
 TEST(SegmenterG2, tellsTheTimeAtAnyRate) {
     const std::string bytes = voice(100000, 0) + voice(1500, 10000) + voice(1500, 0);
-    SegmenterG2 segmenter(11025, 1, nullptr);  // Its frames aren't quite 20 ms long.
+    // At this rate, frames last a little less than 20 ms.
+    SegmenterG2 segmenter(11025, 1, nullptr);
     const Utterances heard = segment(segmenter, bytes);
     ASSERT_EQ(heard.events, "SE");
     const auto start = static_cast<double>(bytes.find(heard.all[0].audio));
@@ -120,7 +122,7 @@ TEST(SegmenterG2, tellsTheTimeAtAnyRate) {
 }
 
 TEST(SegmenterG2, endsLongUtterancesOnce) {
-    // Whatever the limit, also when the end itself passes it first.
+    // This holds for all limits, even when only the end of the utterance exceeds the limit.
     for (int maxTime = 1000; maxTime < 2600; maxTime += 100) {
         for (const int order : {0, 1}) {
             SegmenterG2 segmenter(8000, 1, nullptr);
@@ -240,7 +242,8 @@ TEST(SegmenterG2, takesSettings) {
         EXPECT_NE(std::string(segmenter.getProperties()).find(c.result), std::string::npos)
             << c.text;
     }
-    segment(segmenter, voice(300, 10000));  // No arithmetic overflows with the limits.
+    // With the highest settings, no calculation may overflow.
+    segment(segmenter, voice(300, 10000));
 
     segmenter.resume();
     EXPECT_EQ(segmenter.setProperties("minTime=100"), 0);

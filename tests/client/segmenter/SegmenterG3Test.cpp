@@ -27,7 +27,7 @@ TEST(SegmenterG3, cutsSpeechAtItsPauses) {
 TEST(SegmenterG3, handsOutItsInputWhateverThePieces) {
     for (const int type : {1, 2, 3, 4}) {
         std::string bytes = encode(recordedSpeech(40), type);
-        // The negative zero of mu-law comes back as the positive one.
+        // In mu-law, -0 is decoded as 0, which has another code.
         if (type == 3) std::replace(bytes.begin(), bytes.end(), '\x7F', '\xFF');
         const std::size_t bytesPerMs = type < 3 ? 16 : 8;
         for (const std::size_t piece : {1, 333, 100000}) {
@@ -37,14 +37,15 @@ TEST(SegmenterG3, handsOutItsInputWhateverThePieces) {
             for (const auto& u : heard.all) {
                 const std::size_t start = static_cast<std::size_t>(u.startMs) * bytesPerMs;
                 EXPECT_TRUE(u.audio == bytes.substr(start, u.audio.size())) << type << ' ' << piece;
-                // Up to the end of the last window.
+                // The audio ends with the last window.
                 EXPECT_EQ(start + u.audio.size(), static_cast<std::size_t>(u.endMs) * bytesPerMs);
             }
         }
     }
 }
 
-// The border is found when the first of two utterances had more than its part already.
+// The border between two utterances is found when the first one has already got some audio behind
+// it.
 TEST(SegmenterG3, losesNothingWhereItCuts) {
     const std::string bytes = encode(recordedSpeech(40), 1);
     for (const int mode : {0, 1, 2}) {
@@ -65,7 +66,7 @@ TEST(SegmenterG3, losesNothingWhereItCuts) {
     }
 }
 
-// No frame passes between a forced end and its report when nothing is to follow the end.
+// When there is nothing behind a forced end, the end must be reported at once.
 TEST(SegmenterG3, endsAtTheLimitOfItsOutput) {
     SegmenterG3 segmenter(8000, 1, nullptr, nullptr);
     segmenter.setProperties("preTime=0 preForcedTime=0 postForcedTime=0 maxOutputTime=500");
@@ -127,7 +128,7 @@ TEST(SegmenterG3, endsLongUtterancesOnce) {
     }
 }
 
-// The first utterance can turn out to be too long when the next one has already begun.
+// The segmenter may find out that an utterance was too long when the next one has already begun.
 TEST(SegmenterG3, endsNoUtteranceForTheLengthOfAnother) {
     std::vector<short> samples = recordedSpeech(40);
     samples.erase(samples.begin() + 2300 * 8, samples.begin() + 3300 * 8);
@@ -158,7 +159,7 @@ TEST(SegmenterG3, goesOnAfterTheEndThatItReported) {
 }
 
 TEST(SegmenterG3, forgetsTheSpeechOfThePreviousRun) {
-    // It begins after 400 ms.
+    // The sound begins after 400 ms.
     const std::string bytes = encode(recordedSpeech(40), 1).substr(650 * 16);
     for (int postTime = 450; postTime < 600; postTime += 50) {
         SegmenterG3 segmenter(8000, 1, nullptr, nullptr);
@@ -168,14 +169,14 @@ TEST(SegmenterG3, forgetsTheSpeechOfThePreviousRun) {
     }
 }
 
-/// Noise in which every millisecond is different but comes again at the same place.
+/// Noise that always repeats in the same way, but is different in each millisecond.
 std::vector<short> rattle(int ms, unsigned seed) {
     std::minstd_rand random(seed);
     std::vector<short> samples;
     double low = 0;
     for (int i = 0; i < ms * 8; ++i) {
         const double x = static_cast<double>(random() % 20001) - 10000;
-        // Every 60 ms it sounds different, with a pitch.
+        // The sound changes every 60 ms and has a pitch.
         const int part = i / 480;
         const double period = 40 + part * 7 % 50;
         low += (x - low) * (part % 3 + 1) / 4;
@@ -200,7 +201,7 @@ TEST(FeatureDicSet, knowsItsSoundsAndNoOthers) {
     ASSERT_EQ(set.addFromFileList(list.c_str()), 1);
 
     FeatureFrame frame = producer.makeFrame();
-    // The number of frames that match, without those in which the sound before dies away.
+    // Returns how many frames match, without those in which the sound before fades away.
     const auto matches = [&](const std::vector<short>& samples, std::size_t start = 0) {
         int count = 0;
         for (std::size_t i = 0; i + 80 <= samples.size(); i += 80) {
@@ -218,7 +219,7 @@ TEST(FeatureDicSet, knowsItsSoundsAndNoOthers) {
 
 TEST(FeatureDicSet, learnsNothingOfWhatWasHeardBefore) {
     const QEL::TempDir dir;
-    const std::vector<short> sound = rattle(20, 5);  // One window.
+    const std::vector<short> sound = rattle(20, 5);  // The sound has the length of a window.
     const std::string list = dir.write("list", dir.write("sound", encode(sound, 2)) + "\n");
 
     FeatureFrameProducerG3 producer(8000);
@@ -231,7 +232,7 @@ TEST(FeatureDicSet, learnsNothingOfWhatWasHeardBefore) {
 }
 
 TEST(SegmenterG3, ignoresSoundsThatItKnows) {
-    // A hoarse buzzer that sounds for three seconds.
+    // A buzzer that sounds for three seconds.
     std::minstd_rand random(3);
     std::vector<short> buzz;
     double hiss = 0;
@@ -269,7 +270,7 @@ TEST(FeatureDic, countsTheFramesOfThePathOnly) {
     dictionary.match({0, 0});
     dictionary.match({9, 0});
     EXPECT_EQ(dictionary.match({0, 9}), 0);
-    // Slower is free, a template frame left out costs 4.
+    // A slower sound costs nothing, but a frame of the template that is left out costs 4.
     dictionary.match({0, 0});
     dictionary.match({0, 0});
     dictionary.match({9, 0});

@@ -71,7 +71,7 @@ TEST(SegmenterG4, takesPropertiesWhileItRests) {
         {"postTime=50 postForcedTime=90", 2},
         {"threshold=high maxTime=long internalSamplesPerSec=any", 0},
         {"modelPath=\"no such file\" decayTime=0", 1},
-        {"modelPath=\"\"", 1},  // The models from before.
+        {"modelPath=\"\"", 1},  // Loads the former models again.
         {"modelPath=\"\"", 0},
         {"mode=1 melodyPenalty=0.5 nothing", 2},
     };
@@ -85,7 +85,7 @@ TEST(SegmenterG4, takesPropertiesWhileItRests) {
     EXPECT_EQ(segmenter->setProperties("threshold=1"), 0);
 }
 
-// Built-in models are for 8000, 11025 and 16000 Hz.
+// There are built-in models for 8000, 11025 and 16000 Hz.
 TEST(SegmenterG4, needsModelsForItsRate) {
     const struct {
         int rate;
@@ -122,15 +122,15 @@ TEST(VoiceDetector, hearsWhatRisesAboveTheNoise) {
         return result;
     };
     EXPECT_EQ(block(20), 0);
-    EXPECT_EQ(block(32), 0);  // Within the margin. The floor follows to 21.
+    EXPECT_EQ(block(32), 0);  // The level is within the margin. The noise level rises to 21.
     std::vector<int> left;
-    // 231 of 257 bins hear it: (40^3 - 21^3) * 231 / 257 / 4.
+    // 231 of the 257 frequencies count: (40^3 - 21^3) * 231 / 257 / 4.
     EXPECT_EQ(block(40, &left), 12300);
     EXPECT_EQ(left[8], 0);
     EXPECT_EQ(left[9], 18);
     EXPECT_EQ(left[239], 18);
     EXPECT_EQ(left[240], 0);
-    // Loud noise varies less: a floor of 60 has a margin of 10.
+    // Loud noise varies less, so at a noise level of 60, the margin is only 10.
     detector.resetVoice();
     EXPECT_EQ(block(60), 0);
     EXPECT_EQ(block(70), 0);

@@ -11,7 +11,7 @@
 namespace ORV {
 namespace {
 
-/// A segmenter with a message log.
+/// A segmenter with a log for its messages.
 struct Logged {
     QEL::TempDir dir;
     QEL::Ref<LogWriter> writer = LogWriter::construct(nullptr, (dir / "log").c_str());
@@ -85,7 +85,8 @@ TEST(SegmenterQEL, closesAnOpenUtteranceWhenSuspended) {
     l.heard.suspendAtEnd = &l.segmenter;
     l.segmenter.resume();
     feed(l.segmenter, bytes, 3200);
-    if (l.segmenter.isActive()) l.segmenter.suspend();  // As fast as the detector's thread is.
+    // It may have ended already, depending on how fast the detector's thread is.
+    if (l.segmenter.isActive()) l.segmenter.suspend();
     EXPECT_FALSE(l.segmenter.isActive());
     EXPECT_EQ(l.heard.events.substr(0, 2), "SE");
 
@@ -119,7 +120,8 @@ TEST(SegmenterQEL, keepsNobodyWaitingForAThreadThatCantBeMade) {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__) || defined(__arm__)
     GTEST_SKIP() << "The checkers and the emulator need the memory themselves.";
 #endif
-    GTEST_FLAG_SET(death_test_style, "threadsafe");  // Or old stacks could be used again.
+    // Otherwise, the stacks of ended threads could be used again.
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
     const auto hear = [] {
         const auto log = LogWriter::construct(nullptr, "--");
         QEL::makeMemoryShort(512 << 10);

@@ -11,7 +11,7 @@
 
 namespace ORV {
 
-/// Notes what a segmenter reports.
+/// Notes the events that a segmenter reports.
 class Utterances : public ISegmenterListener {
 public:
     struct Utterance {
@@ -22,8 +22,8 @@ public:
     };
 
     std::vector<Utterance> all;
-    std::string events;  ///< S(tarted), E(nded), L(ong), l(oud).
-    /// Suspended as soon as an utterance ends.
+    std::string events;  ///< A letter for each event: S(tarted), E(nded), too L(ong), too l(oud).
+    /// If this is set, it is suspended as soon as an utterance ends.
     ISegmenter* suspendAtEnd = nullptr;
     bool resumesThen = false;
 
@@ -50,8 +50,8 @@ public:
     void audioTooLoud() override { events += 'l'; }
 };
 
-/// 8 kHz: "call the office" from 1055 to 2021 ms, "turn left at the next corner" from 3666 to
-/// 5523 ms, 6915 ms in all, with noise of this amplitude everywhere.
+/// Returns 6915 ms of speech at 8 kHz: "call the office" from 1055 to 2021 ms, "turn left at the
+/// next corner" from 3666 to 5523 ms. `noise` is the amplitude of noise that is added everywhere.
 inline std::vector<short> recordedSpeech(int noise) {
     std::ifstream in(TEST_DATA "/speech.ulaw", std::ios::binary);
     std::vector<short> samples;
@@ -64,7 +64,7 @@ inline std::vector<short> recordedSpeech(int noise) {
     return samples;
 }
 
-/// Samples as bytes of a data type.
+/// Converts samples to bytes of a data type.
 inline std::string encode(const std::vector<short>& samples, int dataType) {
     std::string bytes;
     for (const short x : samples) {
@@ -85,18 +85,18 @@ inline std::string encode(const std::vector<short>& samples, int dataType) {
     return bytes;
 }
 
-/// Feeds a whole recording in pieces of this size.
+/// Feeds all bytes in pieces of this size.
 inline void feed(ISegmenter& segmenter, const std::string& bytes, std::size_t pieceBytes) {
     for (std::size_t i = 0; i < bytes.size(); i += pieceBytes) {
         const std::size_t n = std::min(pieceBytes, bytes.size() - i);
-        // A copy of its own shows reads beyond the end.
+        // Each piece is copied, so that tools notice if the segmenter reads behind its end.
         const std::vector<char> piece(bytes.begin() + static_cast<std::ptrdiff_t>(i),
                                       bytes.begin() + static_cast<std::ptrdiff_t>(i + n));
         segmenter.addData(piece.data(), static_cast<int>(n));
     }
 }
 
-/// What a segmenter finds in a whole recording.
+/// Returns all that a segmenter finds in a recording.
 inline Utterances segment(ISegmenter& segmenter, const std::string& bytes,
                           std::size_t pieceBytes = 3200) {
     Utterances heard;

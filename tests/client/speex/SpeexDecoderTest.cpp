@@ -28,7 +28,7 @@ std::vector<short> tone(int count) {
     return samples;
 }
 
-/// Wide band, quality 8: 70 bytes a frame.
+/// Encodes samples in wide band with quality 8, which gives 70 bytes per frame.
 std::vector<std::string> encode(std::vector<short> samples) {
     void* const encoder = speex_encoder_init(speex_lib_get_mode(1));
     int quality = 8;
@@ -55,7 +55,8 @@ std::string headless(int frameN) {
 
 enum class CommentPage { OwnOne, OfSound };
 
-/// Speex in Ogg with two frames a page, of which `count` samples are to be heard.
+/// Makes an Ogg file of Speex frames, two on each page. `count` is the number of samples to be
+/// played.
 std::string inOgg(int frameN, int count, CommentPage commentPage = CommentPage::OwnOne) {
     ogg_stream_state stream;
     ogg_stream_init(&stream, 7);
@@ -103,7 +104,7 @@ std::vector<short> decode(ISPEEXDecoder& decoder, const std::string& data, std::
     return all;
 }
 
-/// The codec changes the samples a little and delays them.
+/// Checks a tone. The codec delays the samples and changes them a little.
 void expectTone(const std::vector<short>& samples) {
     const std::vector<short> expected = tone(static_cast<int>(samples.size()));
     double smallest = 1e9;
@@ -155,7 +156,7 @@ TEST(SpeexDecoder, refusesBadHeads) {
     EXPECT_EQ(SPEEXDecoderHeaderless().open(good.data(), 15), 0);
 }
 
-// Each would pass for many frames without sound.
+// Each of these packets would otherwise count as many frames without sound.
 TEST(SpeexDecoder, givesLostDataTheirLength) {
     const std::string head = headless(0);
     SPEEXDecoderHeaderless decoder;
@@ -225,7 +226,7 @@ TEST(SpeexDecoder, feedsTheFacade) {
     EXPECT_EQ(host.events().back(), (Seen{ORV_UTTERANCE_ENDED, "180"}));
 }
 
-// Of two channels the first one counts, as with other data types.
+// If there are two channels, the first one is used, as with other data types.
 TEST(SpeexDecoder, feedsOneOfTwoChannels) {
     std::vector<short> samples(2 * 16000);
     int size = 0;
@@ -243,7 +244,7 @@ TEST(SpeexDecoder, feedsOneOfTwoChannels) {
     EXPECT_LE(ms, 1020);
 }
 
-// Each byte in turn is damaged; nothing but the sound may suffer.
+// Damages one byte at a time. This may change the sound, but nothing else.
 TEST(SpeexDecoder, survivesDamage) {
     testing::internal::CaptureStdout();
     testing::internal::CaptureStderr();

@@ -59,7 +59,8 @@ TEST(SpeexEncoder, beginsWithAHeadThatTellsTheFrames) {
     EXPECT_EQ(encoder.close(), 0);
 }
 
-// Each frame has the size that the head promises, in every band, channel count and quality.
+// Each frame must have the size that the header tells, for all bands, numbers of channels and
+// qualities.
 TEST(SpeexEncoder, keepsTheFrameSizeAndTheSizeThatItForetells) {
     for (const int rate : {8000, 16000, 32000}) {
         for (int quality = 0; quality <= 10; ++quality) {
