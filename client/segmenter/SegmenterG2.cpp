@@ -656,8 +656,8 @@ void SegmenterG2::updateNoiseLevel(int volume) {
 /// it while an utterance is open, so the utterance would never end. Speech is silent for a moment
 /// every few seconds, for example before a "t"; noise isn't.
 void SegmenterG2::updateSteadyNoise() {
-    constexpr int kPartFrames = 25;
-    constexpr int kPartN = 10;
+    constexpr int kPartFrames = 5;  // Longer ones would all hold words when somebody reads aloud.
+    constexpr int kPartN = 50;
     constexpr int kFrames = kPartN * kPartFrames;  // Five seconds.
     if (frameCount_ % kPartFrames != 0) return;
     steadyNoise_ = std::min(steadyNoise_, meanVolume(kPartFrames));

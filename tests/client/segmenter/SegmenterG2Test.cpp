@@ -111,6 +111,23 @@ TEST(SegmenterG2, takesSpeechWithoutAPauseForNoNoise) {
     EXPECT_GE(heard.all[0].endMs, 26000);
 }
 
+TEST(SegmenterG2, hearsAllOfSomebodyWhoReadsAloudBesideNoise) {
+    std::minstd_rand random(1);
+    std::normal_distribution<float> noise(0, 600);
+    std::vector<short> samples(8000 * 30);
+    for (std::size_t i = 0; i < samples.size(); ++i) {
+        // Every other phrase is quieter, and each ends with a pause of 0.2 s.
+        const int amplitude = i / 8000 % 2 == 0 ? 4000 : 2000;
+        const double spoken = i > 16000 && i % 8000 < 6400 ? amplitude * std::sin(0.7 * i) : 0;
+        samples[i] = static_cast<short>(spoken + noise(random));
+    }
+    SegmenterG2 segmenter(8000, 1, nullptr);
+    segmenter.setProperties("threshold=7000 attackThreshold=7000 outThreshold=6000 mvThreshold=10");
+    const Utterances heard = segment(segmenter, encode(samples, 1));
+    EXPECT_EQ(heard.events, "SE");
+    EXPECT_GE(heard.all[0].endMs, 29000);
+}
+
 TEST(SegmenterG2, tellsTheTimeAtAnyRate) {
     const std::string bytes = voice(100000, 0) + voice(1500, 10000) + voice(1500, 0);
     // At this rate, frames last a little less than 20 ms.
