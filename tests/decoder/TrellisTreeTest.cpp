@@ -316,7 +316,8 @@ TEST(NoiseWatch, seesSpeechAtOnceAndNoiseLate) {
     NoiseWatch watch;
     std::int64_t best = 0;
     int t = 0;
-    // The lead of noise in the frames up to one, and the answer there.
+    // Up to each frame `end`, frames fit noise better by `lead`. `answer` is what `add` returns
+    // there.
     const struct {
         int end;
         int lead;
@@ -410,7 +411,7 @@ TEST_F(TrellisTreeTest, endsWordsOnlyBeforeSoundsThatFit) {
     tree->fastMatch = new FastMatch(sounds.get(), sounds.get());
     for (const char* name : {"0", "2", "4"}) tree->fastMatch->map(name, name);
     tree->putAll();
-    // First "b", then "a".
+    // The frames are first like "b", then like "a".
     const Ref<FeatureFrame> frame(new FeatureFrame(1));
     for (int t = 0; t < 8; ++t) {
         frame->values()[0] = t < 4 ? 20 * 65536 : 0;
@@ -433,7 +434,7 @@ TEST_F(TrellisTreeTest, endsWordsOnlyBeforeSoundsThatFit) {
     EXPECT_FALSE(hasEnd("other"));
 }
 
-/// Says of every second frame that another one follows.
+/// Tells in every second frame that the next one is there already.
 struct SteppingScoreCache : ScoreCacheRegisteredModels {
     using ScoreCacheRegisteredModels::ScoreCacheRegisteredModels;
     bool isFollowed() const override { return getFrameX() % 2 == 0 && getFrameX() < 12; }
@@ -538,7 +539,7 @@ TEST_F(TrellisTreeTest, looksAheadAlikeInSmallAndLargeStates) {
             const ModelScore cost = cache->entryCost(r, state);
             costs.pushBack(cost == TrellisCostCache::kUnknown ? cache->findEntryCost(r) : cost);
         }
-        // Those of "a", "b", "c" and "d". Fillers are heard everywhere.
+        // These are the costs for "a", "b", "c" and "d". Fillers can always begin.
         EXPECT_EQ(costs, (Array<ModelScore>{ModelScore(53), TrellisCostCache::kNever,
                                             ModelScore(53), ModelScore(0.5f)}));
         EXPECT_EQ(cache->cost(tree->roots_[0].costIndex, state), ModelScore(3));
@@ -560,7 +561,7 @@ TEST_F(TrellisTreeTest, looksAheadAlikeInSmallAndLargeStates) {
 }
 
 TEST_F(TrellisTreeTest, looksAheadWhereOtherStatesHadThePlace) {
-    // All of five sounds, so that roots have many elements.
+    // All words of five sounds, so that the roots have many elements.
     constexpr int kElementN = 40;
     std::vector<std::string> words{""};
     for (std::size_t i = 0; words[i].size() < 10; ++i) {
@@ -576,7 +577,7 @@ TEST_F(TrellisTreeTest, looksAheadWhereOtherStatesHadThePlace) {
         const unsigned int label = vocab->getIndex(word.c_str());
         const ModelScore cost = i % 4 == 0 ? WORSTSCORE : ModelScore(i * 7 % 11);
         arcs.push_back({i / kWordN, 0, label, cost});
-        // A state with the same costs, and many more arcs.
+        // Another state has the same costs and many more arcs.
         for (int more = 0; more < 20; ++more) {
             arcs.push_back({kStateN + i / kWordN, 0, label, cost + ModelScore(more)});
         }

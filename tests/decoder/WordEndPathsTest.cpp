@@ -11,7 +11,7 @@ namespace {
 constexpr int kModelN = 6;
 constexpr int kPathN = 9;
 
-/// Searches through a word's last sound with a row of tokens for each path.
+/// Searches through the last sound of a word with a row of tokens for each path, for comparison.
 struct SeparatePaths {
     WordEndPaths::Scores evaluate(const ScoreCache& cache) {
         WordEndPaths::Scores scores, unknown;
@@ -80,7 +80,7 @@ TEST(WordEndPaths, searchAsSeparateOnesDo) {
             const WordEndPaths::OpenStates marked = paths.enter(tokens.data(), entered, marks);
             if (round % 3 == 1) open = marked;
         }
-        bool isForward = true;  // State by state.
+        bool isForward = true;  // Whether paths go through every state.
         for (int hmm : separate.item.getValues()) {
             isForward &= static_cast<bool>(dynamicCast<TopoFwd>(separate.hmms->at(hmm).getTopo()));
         }
@@ -136,7 +136,7 @@ TEST(WordEndPaths, searchAsSeparateOnesDo) {
                     ASSERT_EQ(row[s].word, token.word) << p << ' ' << s;
                 }
             }
-            // The word begins once more, later and sometimes better.
+            // The word begins again, later and sometimes with a better score.
             const TrellisToken again{found.best + ModelScore(draw(3) - 1),
                                      static_cast<std::uint32_t>(10 + t)};
             paths.improve(tokens.data(), again, t % 2 == 0);

@@ -55,7 +55,7 @@ TEST(FeatAdc, removesTheMeanWithoutWrapping) {
     EXPECT_THROW(framesOf(adc.get(), counting(8), 16000), IllegalArgumentException);
 }
 
-/// What each value of each window is, computed on its own.
+/// Each value is compared with that of a window computed on its own.
 TEST(FeatAdc, givesEachWindowTheValuesOfItsSamples) {
     std::mt19937 random(3);
     const struct {
@@ -266,16 +266,17 @@ TEST(FeatNormMass, followsTheFramesAhead) {
         bool variance;
         std::vector<double> values;
     } cases[] = {
-        {0, false, {2, 1, 3, 3}},      // Means 0, 3, 3, 5.
-        {0, true, {2, 1, 3, 1.3416}},  // Deviations 1, 1, 1, root of 5.
-        {2, false, {-1, 1, 1, 3}},     // Shrinks with every second frame.
+        {0, false, {2, 1, 3, 3}},      // The means are 0, 3, 3, 5.
+        {0, true, {2, 1, 3, 1.3416}},  // The deviations are 1, 1, 1 and the root of 5.
+        // The look-ahead becomes smaller at the end, with every second frame.
+        {2, false, {-1, 1, 1, 3}},
     };
     for (const auto& c : cases) {
         const std::string bytes = written([&](ObjectOutputStream* out) {
             out->writeReference(Ref<Feature>(new FeatAdc(8000, 1, 1)));
             for (int x : {3, c.lookahead, 0}) out->write(x);
             for (float mass : {1000.0f, 1000.0f, 0.0f}) out->write(mass);
-            out->write(2);  // Updates with every second frame.
+            out->write(2);  // The mean is updated every second frame.
             write(out, Vector<float>(1));
             out->write(c.variance);
             if (c.variance) write(out, Vector<float>(1));
@@ -316,7 +317,7 @@ TEST(FeatNormMass, isReadAfterASingleFrame) {
     EXPECT_EQ(framesOf(&norm, {10}, 8000)[0][0], 4 * kOne);
 }
 
-/// The graph of the recognizer that comes with the library.
+/// The stages of the shipped recognizer.
 Ref<Feature> wholeGraph() {
     const Ref<FeatAdc> adc(new FeatAdc(16000, 160, 400));
     adc->setPreEmphasis(-0.97f);
@@ -340,7 +341,7 @@ TEST(FeatFixedCep, givesTheSameValuesEverywhere) {
     expectStoredAsItIs(wholeGraph);
 }
 
-/// Half a second of noise, then a second with a tone that goes on and off, too.
+/// Half a second of noise, and then a second with a tone that goes on and off.
 std::vector<short> tonesIn(double noise) {
     std::vector<short> samples;
     unsigned random = 1;
@@ -362,7 +363,7 @@ TEST(FeatClearCep, takesOffSteadyNoise) {
     };
     const auto loudnesses = [](const Ref<Feature>& cepstra, double noise) {
         std::vector<double> values;
-        // Natural logarithms of energies, on average.
+        // The mean logarithm of the energies in each frame.
         for (const auto& frame : framesOf(cepstra.get(), tonesIn(noise), 16000)) {
             values.push_back(frame[0] / 65536.0 / 26);
         }
@@ -377,7 +378,7 @@ TEST(FeatClearCep, takesOffSteadyNoise) {
     const auto noisyPlain = loudnesses(plain, 1000);
     EXPECT_LT(noisy[kPause], noisyPlain[kPause] - 1.5);
     EXPECT_GT(noisy[kTone], noisyPlain[kTone] - 1);
-    // A new recording knows nothing of the last one, and quiet ones stay as they are.
+    // Nothing is left of the last recording, and quiet recordings aren't changed.
     const auto quiet = loudnesses(clear, 10);
     const auto quietPlain = loudnesses(plain, 10);
     for (std::size_t t = 0; t < quiet.size(); ++t) EXPECT_NEAR(quiet[t], quietPlain[t], 0.01) << t;

@@ -11,7 +11,7 @@
 
 namespace QEL {
 
-/// 1.0 in the values of frames.
+/// The number 1.0 in frames, which have 16.16 format.
 inline constexpr int kOne = 65536;
 
 inline std::vector<std::vector<int>> framesOf(Feature* top, std::vector<short> samples,
@@ -32,7 +32,8 @@ inline std::vector<short> counting(int n) {
     return samples;
 }
 
-/// Something like speech: harmonics that glide, pauses and noise. Only whole numbers.
+/// A sound like speech: gliding harmonics with pauses and noise. It is computed with whole numbers,
+/// so it is the same on every processor.
 inline std::vector<short> babble(int n) {
     std::vector<short> samples;
     std::uint32_t noise = 1;
@@ -47,7 +48,7 @@ inline std::vector<short> babble(int n) {
     return samples;
 }
 
-/// Tells whether all values are the ones that were written down, on any processor.
+/// A number that tells whether the values are the expected ones, on any processor.
 inline std::uint32_t checksum(const std::vector<std::vector<int>>& frames) {
     std::uint32_t sum = 0;
     for (const auto& frame : frames) {
@@ -56,8 +57,8 @@ inline std::uint32_t checksum(const std::vector<std::vector<int>>& frames) {
     return sum;
 }
 
-/// A stored graph has to give the frames of a fresh one, and a damaged one an answer. The classes
-/// are registered.
+/// Checks that a stored feature returns the same frames as a new one, and that damaged forms are
+/// refused or work. The classes must be registered.
 template <class Make>
 void expectStoredAsItIs(Make makeGraph) {
     const std::string bytes =

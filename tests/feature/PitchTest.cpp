@@ -11,7 +11,8 @@
 namespace QEL {
 namespace {
 
-/// A ringing at 600 Hz after each pulse. The period goes from one length to another.
+/// Makes a sound of 600 Hz that rings after each pulse. The distance of the pulses changes from the
+/// first to the last period.
 std::vector<short> voice(int n, int firstPeriod, int lastPeriod) {
     std::vector<short> samples;
     int next = 0;
@@ -50,7 +51,7 @@ TEST(CPitchTracker, findsThePeriodInEveryMode) {
         tracker.smooths = mode & 2;
         tracker.voicingThreshold = 0.2f;
         const std::vector<short> samples = voice(16000, 130, 130);
-        // The sizes of the pieces don't matter.
+        // Pieces may have any size.
         for (std::size_t i = 0; i < samples.size();) {
             const std::size_t n = std::min(samples.size() - i, i % 700 + 1);
             tracker.ProcessSampleData(&samples[i], static_cast<int>(n));
@@ -82,7 +83,7 @@ TEST(FeatPitch, followsAVoiceThroughPauses) {
     EXPECT_THROW(FeatPitch(pitch.get(), 500), Exception);
 }
 
-/// The same value in each frame of its source.
+/// A feature with the same value in each frame.
 class Constant : public SingleSourceFeature {
 public:
     Constant(Feature* source, int value) : SingleSourceFeature(source), value_(value) {}

@@ -54,7 +54,7 @@ TEST(RealFft, agreesWithAPlainTransform) {
 }
 
 TEST(FeatFft, givesThePowerOfAWave) {
-    // A cosine of 1/8 in the middle of the third bin of 64.
+    // The sound is a cosine of 1/8, whose frequency is in the middle of the third of 64 bins.
     const Ref<FeatAdc> adc(new FeatAdc(8000, 48, 48));
     const Ref<Feature> fft(new FeatFft(adc.get(), 64));
     std::vector<short> samples(48, 1);
@@ -128,7 +128,8 @@ TEST(DiscreteCosineTransform, convertsModelsBothWays) {
     inverse.mean2LogSpectrum(model, 1, 1, back);
     for (int i = 0; i < 4; ++i) EXPECT_NEAR(back[i], spectrum[i], 1e-5);
 
-    // Equal variances of the cepstra but the first one keep the spectrum's correlations simple.
+    // With equal variances of all cepstra but the first, the correlations of the spectrum are
+    // simple.
     for (int j = 0; j < 4; ++j) model[0][j] = 0.5f;
     Matrix<double> covariance(4, 4);
     inverse.var2LogSpectrum(model, 0, 0, covariance);

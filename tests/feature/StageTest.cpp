@@ -22,7 +22,7 @@
 namespace QEL {
 namespace {
 
-/// Each number is a frame.
+/// Returns a feature in which each sample is a frame.
 Ref<Feature> singleValues() { return new FeatAdc(8000, 1, 1); }
 
 std::vector<int> valuesOf(Feature* top, const std::vector<short>& samples) {
@@ -37,7 +37,7 @@ Matrix<float> matrixOf(int rows, int cols, std::initializer_list<float> values) 
     return m;
 }
 
-/// Feature frames, all from a vector.
+/// A stream of frames that come from a vector.
 class FrameVector : public IDsrStream {
 public:
     explicit FrameVector(std::vector<std::vector<float>> frames) : frames_(std::move(frames)) {}
@@ -64,12 +64,12 @@ private:
 };
 
 TEST(FeatFilter, filtersAlongTime) {
-    constexpr int kRoot = 46340;  // Of a half.
+    constexpr int kRoot = 46340;  // The root of 1/2.
     const struct {
         std::vector<float> taps;
         int offset;
         bool dropMissing;
-        std::vector<int> values;  // Of 1, 10, 100, as multiples of the first tap.
+        std::vector<int> values;  // The results for 1, 10 and 100, as multiples of the first tap.
     } cases[] = {
         {{1, 1}, 0, false, {11, 110, 200}},  {{1, 1}, -1, false, {2, 11, 110}},
         {{1, 1}, -2, false, {2, 2, 11}},     {{1, 1}, 1, false, {110, 200, 200}},
@@ -85,7 +85,7 @@ TEST(FeatFilter, filtersAlongTime) {
             EXPECT_EQ(values[i], c.values[i] * kRoot) << c.offset << " " << i;
         }
     }
-    // What is left of the filter has unit energy again.
+    // At the edges, the rest of the filter is scaled so that its energy is 1 again.
     const Ref<FeatFilter> centred(new FeatFilter(singleValues().get(), {1, 1, 1}, -1, true));
     const std::vector<int> values = valuesOf(centred.get(), {100, 100, 100});
     EXPECT_NEAR(values[0] / 65536.0, 200 / std::sqrt(2.0), 0.02);
@@ -98,7 +98,7 @@ TEST(FeatFilter, filtersAlongTime) {
 TEST(FeatGaussianize, turnsRanksIntoNormalValues) {
     const Ref<FeatGaussianize> stage(
         new FeatGaussianize(singleValues().get(), nullptr, 0.0f, 4, 2));
-    // 5, 9 and 7 are known at first, the latest four at last.
+    // At first, the values 5, 9 and 7 are known; at the end, the last four.
     EXPECT_EQ(valuesOf(stage.get(), {5, 9, 7, 7, 1}),
               (std::vector<int>{-44171, 55224, -16623, -16623, -55224}));
 }
@@ -151,7 +151,7 @@ TEST(Feature, keepsItsLatestFrames) {
     for (int i = 0; i < 5; ++i) adc->nextFrame();
     EXPECT_EQ(message(5), "Requested frame not yet computed");
     EXPECT_EQ(message(1), "Requested frame no longer cached 1/4");
-    // The ring grows around the newest frame.
+    // The larger ring must still have the newest frames.
     adc->requestMinCacheSize(5);
     for (int last : {4, 5, 6}) {
         for (int x = 2; x <= last; ++x) EXPECT_EQ((*adc->getCachedFrame(x))[0], (x + 1) * kOne);
@@ -170,7 +170,7 @@ TEST(Feature, handlesSourcesFirst) {
 }
 
 TEST(Feature, keepsFramesForAllReaders) {
-    // One stage reads far ahead while the other one looks back.
+    // One stage reads frames that are far ahead, while the other one still needs old ones.
     const Ref<Feature> adc = singleValues();
     const Ref<Feature> delta(new FeatDelta(adc.get(), 3, 2));
     const Ref<Feature> norm(new FeatNormMass(adc.get(), 20));
@@ -211,12 +211,12 @@ TEST(FeatDither, addsNoiseInProportionToTheLoudestSample) {
         const Ref<Feature> adc(new FeatAdc(16000, 160, 400));
         return new FeatDither(adc.get(), leastWidth, 100);
     };
-    /// The loudest noise in a window of complete silence, in samples.
+    /// Returns the loudest noise, in samples, in a window of complete silence.
     const auto noiseIn = [](const std::vector<int>& window) {
         return static_cast<double>(*std::max_element(window.begin(), window.end())) / kOne;
     };
     std::vector<short> samples(16000, 0);
-    samples[2000] = -30000;  // A click.
+    samples[2000] = -30000;  // This is a click.
     for (const unsigned i : {5000, 5160, 5320, 5480}) samples[i] = -20000;
     const Ref<Feature> dither = make(6);
     const std::vector<std::vector<int>> windows = framesOf(dither.get(), samples, 16000);
@@ -224,7 +224,8 @@ TEST(FeatDither, addsNoiseInProportionToTheLoudestSample) {
     EXPECT_NEAR(noiseIn(windows[2000 / 160 + 1]), 3, 0.2);
     EXPECT_NEAR(noiseIn(windows[5000 / 160 + 1]), 100, 5);
     EXPECT_NEAR(noiseIn(windows.back()), 88, 5);
-    // A new recording knows nothing of the last one, or the same speech would get other words.
+    // The last recording must leave nothing behind. Otherwise, the same speech could give other
+    // words.
     EXPECT_EQ(framesOf(dither.get(), samples, 16000), windows);
     EXPECT_EQ(framesOf(make(0).get(), std::vector<short>(400, 99), 16000)[0],
               std::vector<int>(400, 99 * kOne));
@@ -245,7 +246,7 @@ TEST(FeatPower, takesTheLogarithmOfTheMeanPower) {
 TEST(FeatNormPower, placesThePowerBetweenItsLimits) {
     const Ref<Feature> norm(new FeatNormPower(singleValues().get(), 100, 2.0f, 1.0f));
     const Ref<Properties> profile(new Properties);
-    // Powers 2 and 4, nearly.
+    // The powers are about 2 and 4.
     std::vector<short> samples;
     for (int i = 0; i < 1200; ++i) samples.push_back(i % 4 == 0 ? 10 : i % 4 == 1 ? 32 : 100);
     const std::vector<int> values = valuesOf(norm.get(), samples);

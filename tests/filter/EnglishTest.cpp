@@ -15,7 +15,7 @@ TEST(English, writesNumbers) {
         {L"pre;Language=en", L"sixteen", L"16 Sixteen|."},
         {L"pre;Language=en", L"ninety", L"90 Ninety|."},
         {L"pre;Language=en", L"forty|two|fourty|two", L"42 Forty%20two|42 fourty%20two|."},
-        // Sums.
+        // Numbers that consist of several words
         {L"pre;Language=en", L"two|hundred|thousand", L"200000 Two%20hundred%20thousand|."},
         {L"pre;Language=en", L"two|hundred|fifty|thousand",
          L"250000 Two%20hundred%20fifty%20thousand|."},
@@ -29,20 +29,20 @@ TEST(English, writesNumbers) {
         {L"pre;Language=en", L"two|hundred|and|five", L"205 Two%20hundred%20and%20five|."},
         {L";Language=en", L"two|hundred|and|dogs|or|twenty|and|five",
          L"200 and dogs or 20 and five."},
-        // A row of them.
+        // Several numbers in a row
         {L";Language=en", L"two|hundred|five|hundred", L"200 500."},
         {L";Language=en", L"three|hundred|and|two|hundred", L"300 and 200."},
         {L";Language=en", L"one|thousand|two|thousand|and|three|million",
          L"1000 2000 and 3000000."},
         {L"pre;Language=en", L"thousand|million", L"Thousand|million|."},
         {L"pre;Language=en", L"two|thousand|million", L"2000 Two%20thousand|million|."},
-        // A word that only begins with a number word is none, and changes none.
+        // A word that only begins like a number stays as it is, and so do the numbers beside it.
         {L"pre;Language=en", L"june|twenty|fourth", L"June|twenty 20|fourth|."},
         {L";Language=en", L"the|hundred|and|twenty|first|of|two|hundred|first|aid|kits",
          L"The hundred and twenty first of 200 first aid kits."},
         {L"pre;Language=en", L"twenty|ones", L"20 Twenty|ones|."},
         {L"pre;Language=en", L"sevens|six", L"Sevens|six 6|."},
-        // Decimals keep every digit.
+        // Decimals keep all their digits.
         {L"pre;Language=en", L"three|point|five", L"3 Three|. point|5 five|."},
         {L"pre;Language=en", L"three|point|zero|five", L"3 Three|. point|05 zero%20five|."},
         {L"pre;Language=en", L"zero|point|one|two|three|four|five|six|seven|eight|nine|one|ten",
@@ -50,7 +50,7 @@ TEST(English, writesNumbers) {
          L"one%20two%20three%20four%20five%20six%20seven%20eight%20nine%20one|10 ten|."},
         {L"pre;Language=en", L"three|point|x", L"Three 3|point|x|."},
         {L"pre;Language=en", L"point|five", L"Point|five 5|."},
-        // What stands between and behind numbers.
+        // Other tokens between numbers and behind them
         {L"pre;Language=en", L"one|%uh%|two", L"1 One|2 two|."},
         {L"pre;Language=en", L"two|%uh%|hundred", L"200 Two%20hundred|."},
         {L"pre;Language=en", L"six||dogs|twenty", L"Six 6|.|___|Dogs|20 twenty|."},
@@ -91,13 +91,13 @@ TEST(English, writesSentences) {
         {L";Language=en", L"hello|%period%|%uh%", L"Hello."},
         {L";Language=en", L"%uh%", L""},
         {L"pre;Language=en", L"", L""},
-        // A break keeps what else may have been said there.
+        // A break keeps the other words that may have been said there.
         {L"pre;Language=en", L"hello|| nine|two", L"Hello|. nine|___|Two 2|."},
         {L"pre;Language=en", L"hello| nine||two", L"Hello|. nine|___|Two 2|."},
         {L"pre;Language=en", L"hello| nine| ten|two", L"Hello|. nine| Ten|Two 2|."},
         {L";Language=en", L"hello| nine| ten|two", L"Hello.   Two."},
         {L";Language=en", L"hello.||there", L"Hello.   There."},
-        // Marks stand before line breaks, and only one ends a sentence.
+        // Marks stand before line breaks. A sentence has only one mark at its end.
         {L"pre;Language=en", L"hi|%next-line%|%new-paragraph%|you", L"Hi|.|__|___|You|."},
         {L"pre;Language=en", L"hi|%next-line%", L"Hi|.|__"},
         {L"pre;Language=en", L"hi|%period%|%next-line%|you", L"Hi|.|___|__|You|."},
@@ -118,7 +118,7 @@ TEST(English, writesWords) {
         {L"pre;Language=en", L"so|i'd|i|in|__x|_x", L"So|I'd|I|in|x|_x|."},
         {L"pre;Language=en", L"i'd", L"I'd|."},
         {L"pre;Language=en", L"x %to%|%by% %by%x", L"X To|* %by%x|."},
-        // In plain text a filler leaves one space.
+        // In plain text, a single space is left in place of a filler.
         {L";Language=en", L"hello|%uh%|world", L"Hello world."},
         {L";Language=en", L"well|%comma%|yes", L"Well, yes."},
     });
@@ -133,12 +133,12 @@ TEST(English, putsBlanksBetweenWords) {
         {L"wait|%semicolon%|then|go|...|what|no.|5", L"Wait; then go... what no. 5."},
         {L"the|café|is|über|älter|Škodě|Šle", L"The café is über älter Škodě Šle."},
         {L"20°|is|2|½|cups|of|5|µm", L"20° is 2 ½ cups of 5 µm."},
-        // Numbers stay together.
+        // Numbers aren't separated.
         {L"3.5|or|three|point|five|or|.5|or|3|.5", L"3.5 or 3.5 or .5 or 3.5."},
         {L"ten|%colon%|thirty|_p_m|%colon%|tea", L"10：30 p.m.： tea."},
         {L"costs|$|5|.|50|or|£|5|or|£6|or|5|€", L"Costs $5.50 or £5 or £6 or 5€."},
         {L"fifty|%percent%", L"50 %."},
-        // Apostrophes, quotes and brackets.
+        // Apostrophes, quotation marks and brackets
         {L"john|'s|dogs|%right-quote%|tails|dogs'|tails", L"John's dogs' tails dogs' tails."},
         {L"it|'|s|5|o'|clock|get|'em|the|'90s", L"It's 5 o'clock get 'em the '90s."},
         {L"say|%left-quote%|yes|%right-quote%|or|\"no\"|now", L"Say `yes' or \"no\" now."},

@@ -151,7 +151,7 @@ TEST(Text, keepsItsFields) {
          L"a:::::1:2:3:4:5:6:7:8:9:10:11:12:13:14:15:16"},
         {L"pre;", L"a:::::abcdefghijklmnopqrstuvwxyz", L"a:::::abcdefghijklmnopqrstuvwxyz"},
         {L"pre;", L"a:::::18446744073709551615::x:", L"a:::::18446744073709551615::x"},
-        // Numbers that are none, or out of range.
+        // Fields that should be numbers but aren't, or are out of range
         {L"pre;", L"a:info:99999999999:-99999999999", L"a:0.00:2147483647:-2147483648"},
         {L"pre;", L"a:0x1F|a:nan|a:-inf|a:+2.5e1x|a:+-1", L"a:0.00|a:0.00|a:0.00|a:25.00|a:0.00"},
         {L"pre;", L"a:1234567890123456789|a:1e-999|a:-5", L"a:1234567939550609408.00|a:0.00|a"},
@@ -174,7 +174,7 @@ TEST(Text, losesFillersOnRequest) {
         {L"pre;FillerDeletionEnabled=1;Delimiter2InsertionEnabled=0", L"%f% %g% x", L"<->"},
         {L";SpaceInsertionEnabled=0", L"a|%f%|b|%%|％f％", L"ab%%％f％"},
         {L";ZenkakuFillerDeletionEnabled=1;FillerDeletionEnabled=0", L"a|%f%|b|％f％", L"a%f%b"},
-        // Encoded text is still known as a filler, and its neighbours keep one space.
+        // An encoded filler is still recognised, and a single space is left in its place.
         {L";UrlEncodingEnabled=1", L"a_b%c|%f%", L"a%20b%25c"},
         {L";", L"hello|%uh%|world|%uh%|<->", L"hello world"},
         {L";", L"%uh%|hello", L"hello"},
@@ -207,7 +207,8 @@ TEST(Text, getsSpaces) {
 }
 
 TEST(Text, isRefusedWhenItOutgrowsAllMeasure) {
-    // Every alternative inherits the first one's data; every pattern doubles the tokens.
+    // Each alternative inherits the long data of the first one, and each pattern doubles the number
+    // of tokens.
     std::wstring text = L"a:::::" + std::wstring(50000, L'x');
     for (int i = 0; i < 25000; ++i) text += L" y";
     const FilterHolder filter = makeFilter(L"pre;");

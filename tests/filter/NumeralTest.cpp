@@ -1,7 +1,7 @@
 #include "filter/Translation.h"
 
 TEST(Numerals, findsNumbersInTokens) {
-    // The recognised form stays first, so that the tokens show.
+    // The recognised form comes first here, so that the tokens can be seen.
     expectTranslations({
         {L"pre;NumeralPreferenceMode=1", L"三千|五百|二十",
          L"3520 3,520 ３５２０ ３，５２０ 三五二〇 三，五二〇 三千五百二十"},
@@ -29,16 +29,17 @@ TEST(Numerals, findsNumbersInTokens) {
 
 TEST(Numerals, losesNoWordBesideNumbers) {
     expectTranslations({
-        // Empty tokens behind a number, and at the end.
+        // Empty tokens behind a number and at the end
         {L";", L"三||円|五百", L"3円500"},
         {L"pre;Delimiter2InsertionEnabled=0", L"三||円|五百", L"3||円|500"},
         {L"pre;Delimiter2InsertionEnabled=0", L"三||", L"3||"},
-        // A word that stays apart from a row of figures.
+        // A word that isn't joined with the figures beside it
         {L"pre;Delimiter2InsertionEnabled=0", L"三|．|一|四五円|五百", L"3|.|1|四五円|500"},
-        // A unit that also stands within the number.
+        // A unit that is also a part of the number
         {L"pre;Delimiter2InsertionEnabled=0", L"二、三、", L"二、三、"},
         {L"pre;Delimiter2InsertionEnabled=0", L"二、三|．|五", L"二、三|.|5"},
-        // A preference belongs to its own number, also when a unit is glued back before it.
+        // A preference only counts for its own number, even if a unit was joined with a number
+        // before.
         {L"pre;Delimiter2InsertionEnabled=0;SpecialTranslationPatterns=第:4:回",
          L"五百円|第|三|回|三", L"五百円|第|三|回|3"},
     });
@@ -78,7 +79,8 @@ TEST(Numerals, ordersForms) {
         {L"pre;NumeralDecimalCharacter=．", L"三|.|%えー%|一", L"3 ３ 三|． .|1 １ 一"},
         {L"pre;", L"x 三_人", L"x 三人"},
         {L"pre;", L"三|．|一四", L"3 ３ 三|． .|一四"},
-        // The joined token has the greatest confidence, the outer times and the outer data.
+        // The joined token has the highest confidence, the first and the last time, and the data of
+        // the outer tokens.
         {L"pre;Delimiter2InsertionEnabled=0",
          L"三千:0.5:10:20:a:1:2|五百::::b:2:3|二十:0.7:40:50:c:3:4|五百円:0.6:50:90:d:4:5",
          L"3520:0.70:10:50:abc:1:4|五百円:0.60:50:90:d:4:5"},
@@ -182,12 +184,12 @@ TEST(Patterns, rewriteTokens) {
         {L"a:対|a1", L"二、三|対", L"2、3"},
         {L"a:対|a1", L"二、三十|対", L"2、30"},
         {L"a:対|a6-a7-a8-a4", L"三|対", L"03-０３-〇三-三"},
-        // A pattern without items fits nothing.
+        // An empty pattern fits nothing.
         {L":|x", L"三|対", L"3 ３ 三|対"},
-        // A numeral with other text is no numeral any more.
+        // When other text is added to a numeral, it no longer counts as one.
         {L"a:こ|a0個", L"三|こ", L"三個"},
         {L"a:こ|a0", L"三|こ", L"3 ３ 三"},
-        // Units and decimals are no kanji numerals.
+        // Units and decimals aren't converted to kanji.
         {L"a:分の:b|b1/a1", L"三人|分の|二", L"三 3 ３|2/人"},
         {L"a:秒|a1秒", L"三|．|〇|五|一|二|三|四|五|六|秒", L"3 ３ 三|． .|05123456秒"},
     };

@@ -75,7 +75,7 @@ TEST(RandomText, isTranslatedWhateverItHolds) {
 }
 
 TEST(RandomText, losesNoWord) {
-    // Words that no step changes come out once each, in their order.
+    // Words that no step changes must all be there once, in their order.
     std::mt19937 random(5);
     for (int round = 0; round < 20000; ++round) {
         const bool isEnglish = round % 3 == 0;

@@ -6,7 +6,8 @@
 
 namespace {
 
-/// A host's own result. Every change moves all its texts, so that pointers kept too long show.
+/// A result class of a host. Each change moves all texts in memory, so that pointers which are kept
+/// too long are noticed.
 class HostResult : public IResult {
 public:
     explicit HostResult(std::vector<std::vector<std::wstring>> tokens) {
@@ -117,14 +118,14 @@ TEST(HostResult, isRewrittenInPlace) {
          {{L"三千", L"x"}, {L"五百円"}, {L"."}},
          L"3500円 3,500円 ３５００円 ３，５００円 三五〇〇円 三，五〇〇円 三千五百円|． ."},
         {L"", {{L"五百円"}, {L"a"}, {L"b"}}, L"五百円 500円 ５００円 五〇〇円|%20|a|%20|b"},
-        // Any bit encodes here.
+        // Here, encoding is on if any of the bits is set.
         {L"pre", {{L"a_b%", L"_", L"", L"_"}, {L""}, {L"_"}}, L"a%20b%25 %20  _||_"},
-        // The host shows the fillers, so they are encoded too.
+        // The host shows fillers, so these are encoded, too.
         {L"", {{L"%えー%"}}, L"%25えー%25"},
         {L";UrlEncodingEnabled=0;SpaceInsertionEnabled=0",
          {{L"a_b"}, {L""}, {L"c_d"}},
          L"a b||c_d"},
-        // A missing alternative ends the walk of the numerals.
+        // The steps for numerals end at a token without alternatives.
         {L"pre", {{L"三"}, {L"四"}, {}, {L"五"}}, L"3 ３ 三|4 ４ 四||五"},
         {L"pre;Language=en", {{L"six"}}, L"six"},
         {L"pre", {}, L""},
@@ -137,7 +138,7 @@ TEST(HostResult, isRewrittenInPlace) {
 }
 
 TEST(HostResult, mayMoveItsTextsWithEveryChange) {
-    // The memory checker finds a text that a step keeps too long.
+    // If a step keeps the pointer to a text for too long, the memory checker finds it.
     const wchar_t* const words[] = {L"三",   L"三千", L"百",      L"五百円", L"二、三人", L"．",
                                     L"一",   L"円",   L"分の",    L"年",     L"月",       L"日",
                                     L"平成", L"時",   L"分",      L"%えー%", L"三_人",    L"a_b",

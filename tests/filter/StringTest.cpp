@@ -26,7 +26,8 @@ TEST(String, replacesAndCuts) {
 }
 
 TEST(String, readsAndWritesNumbersAlikeEverywhere) {
-    // Halfway between two floats once it is a double: the even one, not the nearer.
+    // As a double, this number lies exactly between two floats. The even one is taken, though the
+    // other one would be nearer to the text.
     EXPECT_EQ(std::bit_cast<std::uint32_t>(_wtof(L"1.00000017881393432617187499")), 0x3F800002U);
     EXPECT_EQ(_wtof(L"-1e999"), -std::numeric_limits<float>::max());
     EXPECT_EQ(_wtof(L"0." + std::wstring(400, L'0') + L"1"), 0.0F);

@@ -9,7 +9,7 @@
 
 #include "filter/Filter.h"
 
-/// For readable failures.
+/// Converts a text to UTF-8 for messages.
 inline std::string utf8(std::wstring_view text) {
     std::string bytes;
     for (const wchar_t c : text) {
@@ -33,7 +33,8 @@ struct Disposer {
 };
 using FilterHolder = std::unique_ptr<IResultFilter, Disposer>;
 
-/// The mode, then names and values: "pre;Language=en;DefaultCommaType=1".
+/// Makes a filter. The text has the mode, then names and values:
+/// "pre;Language=en;DefaultCommaType=1".
 inline FilterHolder makeFilter(const std::wstring& settings) {
     std::vector<std::wstring> items;
     std::wistringstream stream(settings);

@@ -7,7 +7,7 @@ using namespace QEL;
 
 namespace {
 
-/// State s has one arc, to s + 1.
+/// A machine in which each state s has one arc, which leads to s + 1.
 class CountingFsm : public Fsm {
     QEL_OBJECT("test/CountingFsm", Fsm)
 
@@ -37,7 +37,7 @@ TEST(FsmCache, asksTheMachineOnlyForStatesOutOfUse) {
     cache.arcs(2);
     EXPECT_EQ(cache.arcs(1), first);
     EXPECT_EQ(fsm->calls, 2);
-    cache.arcs(3);  // Takes the place of 2.
+    cache.arcs(3);  // Replaces the state 2.
     EXPECT_EQ(cache.arcs(1), first);
     EXPECT_EQ(fsm->calls, 3);
     EXPECT_EQ(cache.arcs(2)->next, 3u);

@@ -9,7 +9,7 @@ using testing::ElementsAre;
 
 ModelScore raw(int cost) { return ModelScore::fromRaw(cost); }
 
-/// "label/output>target" for each arc.
+/// Returns each arc of a state as "label/output/cost>target".
 std::vector<std::string> arcsOf(const Fsm* fsm, unsigned long long state) {
     std::vector<std::string> result;
     forEachArc(fsm, state, [&](const FsmArcIterator& arc) {
@@ -27,7 +27,7 @@ TEST(FsmGraph, keepsArcsSorted) {
     graph.put(5, 3, 0, raw(0), 4);
     graph.put(5, 7, 0, raw(0), 9);
     graph.put(5, 7, 1, raw(0), 1);
-    graph.put(5, 7, 0, raw(8), 9);  // In front of its equal.
+    graph.put(5, 7, 0, raw(8), 9);  // Stands before the other arc with the same labels and target.
     EXPECT_EQ(graph.initial(), 5u);
     EXPECT_EQ(graph.cost(2), WORSTSCORE);
     EXPECT_THAT(arcsOf(&graph, 5),
@@ -36,7 +36,7 @@ TEST(FsmGraph, keepsArcsSorted) {
     const Ref<FsmArcIterator> arc = graph.arcs(5);
     EXPECT_TRUE(arc->seekLabel(7));
     EXPECT_EQ(arc->cost, raw(8));
-    // States that are added move the lists, but not the iterator.
+    // Adding states moves the lists of arcs, but iterators stay valid.
     for (unsigned s = 10; s < 100; ++s) graph.putState(s);
     for (int i = 0; i < 3; ++i) EXPECT_TRUE(arc->nextArc(true));
     EXPECT_EQ(arc->next, 2u);
@@ -116,7 +116,7 @@ TEST(FsmGraph, joinsWithoutDetours) {
                  IllegalArgumentException);
 }
 
-/// The cheapest way to make a word of one of the first language and one of the second.
+/// The cheapest way to form each word from a word of a and one of b.
 Language product(const Language& a, const Language& b, int length) {
     Language result;
     for (const auto& [x, xCost] : a) {
@@ -169,7 +169,7 @@ TEST(FsmGraph, combinesLanguages) {
     }
 }
 
-// A determinised rule has numbers that are only targets. The next rule must start behind them.
+// In a determinised rule, some numbers only occur as targets. The next rule must begin behind them.
 TEST(FsmGraph, copiesStatesBehindGaps) {
     const Ref<Vocab> vocab = letters();
     const Ref<FsmGraph> first =
@@ -182,7 +182,7 @@ TEST(FsmGraph, copiesStatesBehindGaps) {
 }
 
 TEST(FsmGraph, combinesStatesWithTheHighestNumbers) {
-    // As grammars number some of theirs.
+    // Grammars use such numbers for some of their states.
     constexpr unsigned long long kMark = 1ULL << 63;
     const Ref<Vocab> vocab = letters();
     const Ref<FsmGraph> a(new FsmGraph(vocab.get(), nullptr));

@@ -58,7 +58,7 @@ TEST(BestPath, addsBothMachines) {
     EXPECT_EQ(path->finalCost, raw(128));
     EXPECT_EQ(path->startState, 0u);
 
-    // Another vocabulary, which numbers the words anew and lacks one at first.
+    // In the other vocabulary, words have other numbers, and one is missing at first.
     const Ref<VocabBase> other = VocabBase::construct(true);
     for (const char* word : {"z", "b", "a"}) other->put(word);
     const Ref<FsmGraph> renumbered =
@@ -115,13 +115,13 @@ TEST(BestPath, endsWhereCyclesPay) {
         const Ref<FsmPath> path = a->bestPath(b.get(), one, one, one, one, raw(-100));
         ASSERT_LE(path->labels.size(), 26);
     }
-    // The best way without repeats through a large machine would take years.
+    // Searching for the best path without repeated states in such a large machine would take years.
     const Ref<FsmGraph> a = randomGraph(random, vocab.get(), {150, 600, 5});
     const Ref<FsmGraph> b = randomGraph(random, vocab.get(), {50, 750, 5});
     EXPECT_GT(a->bestPath(b.get(), one, one, one, one, raw(-2560))->labels.size(), 100);
 }
 
-// A cycle that pays has no say in the rest of the path.
+// A cycle with a negative cost must not change the costs of the path behind it.
 TEST(BestPath, correctsCostsBehindCyclesThatPay) {
     const Ref<Vocab> vocab = letters();
     std::mt19937 random(23);
@@ -140,7 +140,7 @@ TEST(BestPath, correctsCostsBehindCyclesThatPay) {
     }
 }
 
-// The product of a weight and "forbidden" must not come out as a good cost.
+// A forbidden arc must not get a good cost when it is multiplied by the weight.
 TEST(BestPath, keepsForbiddenArcsForbidden) {
     const Ref<Vocab> vocab = letters();
     const Ref<FsmGraph> graph =

@@ -37,7 +37,7 @@ TEST(FsmArrayArcIterator, findsTheSameLabelsWithAnIndex) {
     for (const unsigned step : {0u, 1u, 7u, 0x500000u}) {
         const Ref<FsmArrayArcIterator> plain(new FsmArrayArcIterator);
         for (unsigned i = 0; i < 300; ++i) {
-            // Some labels have many arcs, others none.
+            // Some labels have many arcs, others have none.
             const unsigned label = step * (i % 3 == 0 ? i / 50 * 50 : i);
             plain->arcs.pushBack({label, ModelScore::fromRaw(static_cast<int>(i)), i});
         }

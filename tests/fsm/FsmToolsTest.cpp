@@ -59,7 +59,8 @@ TEST(FsmTools, keepsLanguages) {
         const Ref<Fsm> minimal = FsmTools::minimizeFsm(graph.get());
         ASSERT_EQ(withoutCosts(languageOf(minimal.get(), n)), withoutCosts(language));
         ASSERT_TRUE(isDeterministic(minimal.get()));
-        // No two states of the smallest machine accept the same, but for the initial one.
+        // Except for the initial state, no two states of the smallest machine may accept the same
+        // words.
         std::vector<Language> behind;
         reachable(
             minimal.get(), [](unsigned long long, const FsmArcIterator&) {},
@@ -101,7 +102,8 @@ TEST(FsmTools, removesEpsilonArcs) {
               (Language{{"a", 6}}));
 }
 
-// The numbers of the result appear in stored files: by bucket of the labels, the newest first.
+// The numbers of the new states are part of stored files, so they must stay the same. They are
+// given by the hash bucket of the label, and within a bucket to the newest label first.
 TEST(FsmTools, numbersStatesByLabelBucket) {
     const Ref<Vocab> vocab = letters();
     const auto targets = [&](int labelN) {
@@ -114,9 +116,9 @@ TEST(FsmTools, numbersStatesByLabelBucket) {
                    [&](const FsmArcIterator& arc) { result.push_back(arc.next); });
         return result;
     };
-    // 7 buckets: 7 0, 8 1, 2, 3, 4, 5, 6.
+    // With 7 buckets, the labels are in this order: 7 0, 8 1, 2, 3, 4, 5, 6.
     EXPECT_THAT(targets(9), ElementsAre(2, 4, 5, 6, 7, 8, 9, 1, 3));
-    // 13 buckets from 17 labels on: 13 0, 14 1, 15 2, 16 3, 4, 5, ...
+    // From 17 labels on, there are 13 buckets: 13 0, 14 1, 15 2, 16 3, 4, 5, ...
     EXPECT_THAT(targets(17),
                 ElementsAre(2, 4, 6, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 1, 3, 5, 7));
 }
@@ -132,8 +134,8 @@ TEST(FsmTools, endsWhereCostsLeaveNoFiniteMachine) {
     EXPECT_EQ(withoutCosts(languageOf(FsmTools::determinizeFsm(graph.get()).get(), 4)),
               withoutCosts(languageOf(graph.get(), 4)));
 
-    // Where it is the number of ways, the costs get no blame: which of the last 17 letters were
-    // "a"?
+    // If the machine becomes too large because of the number of paths, the message must not blame
+    // the costs. This one has to know which of the last 17 letters were "a".
     const Ref<FsmGraph> memory(new FsmGraph(vocab.get(), nullptr));
     memory->setInitial(0);
     for (unsigned letter : {0u, 1u}) {
@@ -145,7 +147,8 @@ TEST(FsmTools, endsWhereCostsLeaveNoFiniteMachine) {
     EXPECT_THAT(messageOf([&] { FsmTools::determinizeWeightedFsm(memory.get()); }),
                 testing::HasSubstr("too large"));
 
-    // Without cycles no size is too large: n pairs of ways that differ in cost give 2^n sets.
+    // Without cycles, any size is allowed: n pairs of paths with different costs lead to 2^n sets
+    // of states.
     const Ref<FsmGraph> wide(new FsmGraph(vocab.get(), nullptr));
     for (unsigned i = 0; i < 17; ++i) {
         for (unsigned row : {0u, 100u}) {
@@ -190,7 +193,7 @@ TEST(FsmTools, pushesCosts) {
         EXPECT_EQ(pushed->cost(1), raw(1));
         EXPECT_EQ(pushed->cost(2), raw(1));
     }
-    // Paths whose end is the cheapest way on keep their cost.
+    // Paths keep their cost if their end is the cheapest way on.
     std::mt19937 random(13);
     int minimizedN = 0;
     for (int round = 0; round < 300; ++round) {

@@ -10,7 +10,7 @@ using testing::ElementsAre;
 
 ModelScore raw(int cost) { return ModelScore::fromRaw(cost); }
 
-/// A graph whose arcs without a word are empty ones.
+/// A graph in which arcs without a word are empty arcs.
 class GraphWithEmptyArcs : public IGraphIterator {
 public:
     explicit GraphWithEmptyArcs(const IGraphIterator* graph) : graph_(graph->copy()) {}
@@ -81,7 +81,7 @@ TEST(Fsm2GraphIterator, movesIndependentlyOfItsCopies) {
 TEST(GraphIterator2Fsm, followsEmptyArcs) {
     const Ref<Vocab> vocab = letters();
     vocab->setExtendable(false);
-    // Two empty arcs make a cycle.
+    // Two empty arcs form a cycle.
     const Ref<FsmGraph> graph = graphOf(
         vocab.get(),
         {{0, nullptr, 2, 1}, {1, nullptr, 1, 0}, {1, "h", 4, 5}, {1, "d", 1, 6}, {0, "h", 0, 7}},
@@ -97,7 +97,7 @@ TEST(GraphIterator2Fsm, followsEmptyArcs) {
     EXPECT_FALSE(arc->nextArc(true));
     EXPECT_FALSE(arc->seekLabel(1));
     EXPECT_EQ(arc->size(), 3);
-    // One iterator can serve several states.
+    // The same iterator is used for several states.
     GraphFsmArcIterator arcs;
     EXPECT_FALSE(arcs.begin());
     for (unsigned long long state : {6, 0}) arcs.Init(&words, state, false);

@@ -36,13 +36,13 @@ TEST(FsmDet, mergesArcsAsTheyAreWalked) {
         const Ref<FsmGraph> any = randomGraph(random, vocab.get(), {6, 14, 3});
         const Ref<Fsm> cached(new FsmCache(any.get(), 2));
         const Ref<Fsm> lazy(new FsmDet(cached.get()));
-        // The view grows while it is walked.
+        // The lazy machine gets new states during the walk.
         ASSERT_TRUE(FsmTools::isCyclic(lazy.get()) || !FsmTools::isCyclic(any.get()));
         ASSERT_EQ(withoutCosts(languageOf(lazy.get(), 4)), withoutCosts(languageOf(any.get(), 4)));
     }
 }
 
-/// Fails once, when it is asked for the cost of a state.
+/// A graph that throws once when it is asked for the cost of a state.
 struct FailingGraph : FsmGraph {
     using FsmGraph::FsmGraph;
     ModelScore cost(unsigned long long state) const override {
@@ -105,7 +105,7 @@ TEST(FsmIntersect, pairsArcsAndFillers) {
     EXPECT_THAT(walk(*all, *each, each->seekLabel(0), true),
                 ElementsAre("a/0>1,5", "a/0>1,6", "a/0>3,5", "a/0>3,6"));
     EXPECT_EQ(each->size(), 5);
-    // A filler that labels arcs of its machine too: the walk ends and keeps to the arcs.
+    // The filler is also the label of an arc. The walk must end, and only return arcs.
     all->fillers1.put(0, raw(0));
     EXPECT_EQ(each->size(), 5);
 }
@@ -149,7 +149,7 @@ TEST(FsmIntersect, storesMachinesAndFillers) {
     EXPECT_EQ(languageOf(read(bytes, empty.get()).get(), 3), (Language{{"a", 384}}));
     EXPECT_EQ(empty->getSize(), 2u);
 
-    // Without marker, version and fillers.
+    // Old files have no marker, version and fillers.
     const std::string old = written([&](ObjectOutputStream* out) {
         out->write(1.0);
         out->write(2.0);

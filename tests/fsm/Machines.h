@@ -13,7 +13,7 @@
 
 namespace QEL {
 
-/// A vocabulary of the words a, b, c ...
+/// A vocabulary with the words a, b, c and so on.
 inline Ref<Vocab> letters(int n = 26) {
     const Ref<VocabBase> vocab = VocabBase::construct(true);
     for (int i = 0; i < n; ++i)
@@ -23,16 +23,16 @@ inline Ref<Vocab> letters(int n = 26) {
 
 struct TestArc {
     int from;
-    const char* word;  ///< Null for an arc that consumes nothing.
-    int cost;          ///< Raw.
+    const char* word;  ///< Null for an arc without a word.
+    int cost;          ///< A raw number.
     int to;
 };
 struct TestExit {
     int state;
-    int cost = 0;  ///< Raw.
+    int cost = 0;  ///< A raw number.
 };
 
-/// The first arc's source is the initial state.
+/// Makes a graph of these arcs. The source of the first arc is the initial state.
 inline Ref<FsmGraph> graphOf(Vocab* vocab, std::initializer_list<TestArc> arcs,
                              std::initializer_list<TestExit> exits) {
     const Ref<FsmGraph> graph(new FsmGraph(vocab, nullptr));
@@ -46,10 +46,10 @@ inline Ref<FsmGraph> graphOf(Vocab* vocab, std::initializer_list<TestArc> arcs,
     return graph;
 }
 
-/// What a machine accepts: each word sequence with the cheapest raw cost.
+/// What a machine accepts: each sequence of words with its lowest cost, as a raw number.
 using Language = std::map<std::string, int>;
 
-/// Lists all paths of up to so many arcs. Labels count as letters from a on.
+/// Lists all paths with up to `arcN` arcs. Labels are shown as letters.
 inline Language languageOf(const Fsm* fsm, int arcN) {
     Language language;
     const auto follow = [&](auto& self, unsigned long long state, int cost, std::string text,
@@ -80,7 +80,8 @@ inline Language languageOf(const Fsm* fsm, int arcN) {
     return language;
 }
 
-/// Drops what is longer than n words: lists of machines with other paths agree only up to there.
+/// Removes sequences with more than n words. Machines with different paths can only be compared up
+/// to that length.
 inline Language upTo(const Language& language, int n) {
     Language result;
     for (const auto& [text, cost] : language) {
@@ -102,7 +103,8 @@ struct RandomShape {
     int epsilonPercent = 0;
 };
 
-/// A machine over states 0 to stateN - 1, of which some are final. State 0 is the initial one.
+/// Makes a random machine with the states 0 to stateN - 1. Some of them are final; 0 is the initial
+/// state.
 inline Ref<FsmGraph> randomGraph(std::mt19937& random, Vocab* vocab, const RandomShape& shape) {
     const auto below = [&](int n) { return static_cast<int>(random() % static_cast<unsigned>(n)); };
     const Ref<FsmGraph> graph(new FsmGraph(vocab, nullptr));

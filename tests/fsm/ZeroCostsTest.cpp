@@ -44,7 +44,7 @@ TYPED_TEST(ZeroCosts, acceptWhatTheirSourceAccepts) {
         ASSERT_EQ(languageOf(back.get(), 4), languageOf(graph.get(), 4)) << round;
         ASSERT_EQ(stored(back.get()), bytes);
 
-        // Every search and every walk within a label agrees with the plain machine.
+        // All ways to search and to walk through the arcs must give the same as the plain machine.
         const Ref<FsmArcIterator> arc = fsm->arcs(fsm->initial());
         const Ref<FsmArcIterator> plain = graph->arcs(graph->initial());
         Array<ModelScore> costs, plainCosts;
@@ -122,12 +122,12 @@ TYPED_TEST(ZeroCosts, surviveDamagedStreams) {
         languageOf(fsm.get(), 5);
     });
     EXPECT_GT(readN, 0);
-    // A node with more arcs into the following nodes than there are.
+    // The first node has more arcs to the following nodes than there are nodes.
     EXPECT_THROW(this->read(fromHex("00000000 00000001 00000000 00000001 6001 00000005"), nullptr),
                  IOException);
     EXPECT_THROW(this->read(fromHex("00000000 00000000 00000000 00000000 00000000 46"), nullptr),
                  IOException);
-    // Counts that no data follows.
+    // The counts are high, but no data follow.
     EXPECT_THROW(this->read(fromHex("00000000 10000000 00000000 00000000"), nullptr), IOException);
 }
 
@@ -144,7 +144,7 @@ TEST(CompactFsmZeroCosts, refusesPlacesWithinNodes) {
     }
 }
 
-/// What f writes to the info log.
+/// Returns what f writes into the information log.
 template <class F>
 std::string logOf(F f) {
     const Ref<StringWriter> writer = StringWriter::construct();

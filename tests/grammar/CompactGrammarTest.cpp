@@ -33,7 +33,7 @@ Ref<RuleData> dataOf(const std::string& bytes, CFGTokenVocab* tokens, CFGTagVoca
     return checkedCast<RuleData>(rule.get());
 }
 
-/// The stored form of a rule of these words.
+/// The stored form of a rule with these words.
 std::string stored(std::initializer_list<unsigned int> words) {
     std::string bytes = streamBytes(0, true, true, static_cast<int>(words.size()), 0);
     for (unsigned int word : words) bytes += streamBytes(word);

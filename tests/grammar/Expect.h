@@ -22,7 +22,7 @@ inline std::vector<std::string> texts(const Array<String>& array) {
     return result;
 }
 
-/// What f throws, as "Kind: message", or "nothing".
+/// Calls f and returns what it throws, as "Kind: message", or "nothing".
 template <class F>
 std::string thrown(F f) {
     try {

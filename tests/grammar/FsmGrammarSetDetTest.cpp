@@ -15,7 +15,7 @@ protected:
             ->setEnabled(true);
         set->commit();
     }
-    /// Where a word leads, or no state.
+    /// The state to which a word leads, or none.
     static unsigned long long next(const Fsm& fsm, unsigned long long state, const char* word) {
         const Ref<FsmArcIterator> arcs = fsm.arcs(state);
         return arcs->seekLabel(fsm.getInputVocab()->getIndex(word)) ? arcs->next : FSMSTATENULL;

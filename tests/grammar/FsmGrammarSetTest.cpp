@@ -12,7 +12,8 @@ using testing::ElementsAre;
 
 namespace {
 
-/// A grammar g whose first rule can be said, and its machine.
+/// A grammar "g" with these rules, of which the first one is enabled, and the machine that is made
+/// of it.
 struct Machine {
     explicit Machine(const NamedRules& rules, const char* words = "abcxyz") {
         const Ref<IRuleGrammar> grammar = RuleGrammar::construct("g", set.get());
@@ -23,7 +24,7 @@ struct Machine {
         fsm = new FsmGrammarSet(set.get(), vocab.get(), 0);
     }
 
-    /// The cheapest way to say it, the exit included.
+    /// The lowest cost of the sentence, with the cost of ending there.
     ModelScore costOf(const Sentence& sentence) const { return costFrom(0, 0, sentence); }
     ModelScore costFrom(unsigned long long state, std::size_t at, const Sentence& sentence) const {
         if (at == sentence.size()) return fsm->cost(state);
@@ -36,7 +37,7 @@ struct Machine {
         }
         return best;
     }
-    /// The states of a path that follows the first arc of each word.
+    /// The states of the path that takes the first arc of each word.
     Array<unsigned long long> walk(const Array<String>& words) const {
         Array<unsigned long long> states{0};
         for (const String& word : words) {
@@ -91,7 +92,7 @@ TEST(FsmGrammarSet, saysWhatTheRulesSay) {
 }
 
 TEST(FsmGrammarSet, joinsStatesThatOneWordLeadsTo) {
-    // 0 alternatives, 1 seq, 2 a, 3 b, 4 end, 5 seq, 6 a, 7 c, 8 end
+    // The states are 0 alternatives, 1 sequence, 2 a, 3 b, 4 end, 5 sequence, 6 a, 7 c, 8 end.
     const Machine m({{"r", alt({seq({token("a"), token("b")}), seq({token("a"), token("c")})})}});
     const Ref<FsmArcIterator> arcs = m.fsm->arcs(0);
     ASSERT_EQ(arcs->size(), 1);
@@ -102,7 +103,7 @@ TEST(FsmGrammarSet, joinsStatesThatOneWordLeadsTo) {
               "RuleParse(<g.r>, RuleAlternatives([RuleSequence([RuleToken(\"a\"), "
               "RuleToken(\"c\")])]))");
 
-    // A loop and what follows it share their members.
+    // The loop and what follows it lead to the same states.
     const Machine loop({{"r", count(token("b"), 7, 2, 3)}, {"s", count(token("b"), 3)}});
     EXPECT_EQ(loop.fsm->getRuleParses({"b", "b"}).size(), 1);
 }
@@ -159,7 +160,7 @@ TEST(FsmGrammarSet, addsWeightsUp) {
 }
 
 TEST(FsmGrammarSet, joinsManyTargetsOfAWordWithTheirWeights) {
-    // (a a b | a a c | ... | a a b)+ and (a a (b | c | ... | b))+
+    // The rules are (a a b | a a c | ... | a a b)+ and (a a (b | c | ... | b))+.
     const char* const words = "abcdefghijklmnopqrst";
     Array<Ref<IRule>> phrases;
     Array<Ref<IRule>> ends;
@@ -217,12 +218,13 @@ TEST(FsmGrammarSet, takesTheFirstOfEqualPhrases) {
             const String parse = m.parse(words);
             EXPECT_EQ(parse, RuleGrammar::toStringDebug(m.fsm->getRuleParses(words)[0].get()))
                 << "seed " << seed;
-            // The arcs of all states on the way are cached.
+            // Ask again, since the arcs of all states on the way are cached now.
             EXPECT_EQ(m.parse(words), parse) << "seed " << seed;
         }
     }
 
-    // (a <s>) {first} | (a b c*) {second}, alone and among others that begin alike
+    // The rule is (a <s>) {first} | (a b c*) {second}, at first alone, then with others that begin
+    // in the same way.
     Array<Ref<IRule>> phrases{tag(seq({token("a"), name("s")}), "first"),
                               tag(seq({token("a"), token("b"), count(token("c"), 4)}), "second")};
     const Array<String> words{"a", "b", "c"};
@@ -312,7 +314,8 @@ TEST(FsmGrammarSet, followsRecursiveRules) {
 }
 
 TEST(FsmGrammarSet, followsRulesThatCallThemselvesInSeveralWays) {
-    // <r> = a | a <r> b | a <r>: each word could double the number of ways. Then with weights.
+    // The rule is <r> = a | a <r> b | a <r>, so that each word could double the number of paths.
+    // The second time, there are weights, too.
     for (int n : {1, 20}) {
         Array<Ref<IRule>> phrases{token("a"), seq({token("a"), name("r"), token("b")})};
         for (int i = 0; i < n; ++i) phrases.pushBack(seq({token("a"), name("r")}));
@@ -344,7 +347,7 @@ TEST(FsmGrammarSet, rebuildsParsesWithTagsAndReferences) {
     EXPECT_EQ(thrown([&] { m.fsm->getRuleParseForEmpty(); }),
               "GrammarException: no valid empty parse in grammar");
 
-    // Where a single rule begins.
+    // The state where the rule alone begins.
     const unsigned long long start = m.fsm->initialRuleStateX("g.r");
     EXPECT_EQ(start, 1u);
     EXPECT_EQ(m.fsm->initialRuleStateX("g.none"), 0u);
@@ -355,7 +358,7 @@ TEST(FsmGrammarSet, rebuildsParsesWithTagsAndReferences) {
     EXPECT_THAT(thrown([&] { m.fsm->getRuleParse(states, {"a"}); }),
                 testing::StartsWith("IllegalArgumentException"));
 
-    // Words are known even where no rule can be said.
+    // The words of a grammar are known even if none of its rules is enabled.
     m.set->getGrammar("g")->setEnabled("r", false);
     m.set->commit();
     const Ref<FsmGrammarSet> mute(new FsmGrammarSet(m.set.get(), m.vocab.get(), 0));
@@ -366,7 +369,7 @@ TEST(FsmGrammarSet, rebuildsParsesWithTagsAndReferences) {
 }
 
 TEST(FsmGrammarSet, findsParsesAmongManyEmptyWays) {
-    // ([a] | [b]) n times, then x y, or the same, then x z
+    // The rule is ([a] | [b]) n times and then x y, or the same and then x z.
     const auto half = [](const char* last) {
         Array<Ref<IRule>> parts;
         for (int i = 0; i < 60; ++i)
@@ -380,7 +383,7 @@ TEST(FsmGrammarSet, findsParsesAmongManyEmptyWays) {
                         ->getTokens()),
               (Sentence{"x", "y"}));
 
-    // (a | a a)* x | (a | a a)* y
+    // The rule is (a | a a)* x | (a | a a)* y.
     const auto loop = [](const char* last) {
         return seq({count(alt({token("a"), seq({token("a"), token("a")})}), 4), token(last)});
     };
@@ -389,15 +392,15 @@ TEST(FsmGrammarSet, findsParsesAmongManyEmptyWays) {
     words.pushBack("y");
     EXPECT_EQ(loops.fsm->getRuleParse(loops.walk(words), words)->getTokens(), words);
 
-    // A time that grows with the square of the row would be minutes.
+    // If the time grew with the square of the length, this would take minutes.
     const Ref<IRule> row = count(tag(name("NULL"), "t"), IRuleCount::Times, 65535, 65535);
     const Machine rows({{"r", seq({row, row, token("x")})}});
     EXPECT_EQ(rows.fsm->getRuleParses({"x"})[0]->getTags().size(), 2 * 65535);
 }
 
 TEST(FsmGrammarSet, followsLongRepeatsOfOptionalWords) {
-    // Each word may belong to any round, and any later one may follow: one by one, that would take
-    // half a minute.
+    // Each word may belong to any round of the loop, and any later round may follow. Trying one
+    // after the other would take half a minute.
     const Ref<IRule> round = seq({count(token("a"), 2), count(token("b"), 2)});
     const Machine m({{"r", count(tag(round, "t"), IRuleCount::Between, 0, 1000)}});
     Array<String> words;
@@ -419,7 +422,7 @@ TEST(FsmGrammarSet, endsOnRulesThatMultiplyWithoutWords) {
     EXPECT_EQ(thrown([&] { m.fsm->arcs(0); }), "Exception: State space overflow");
     EXPECT_EQ(thrown([&] { m.fsm->cost(0); }), "Exception: State space overflow");
 
-    // A word leads to thousands of places at once, and from each of them to thousands.
+    // A word leads to thousands of places at once, and each of them to thousands of others.
     NamedRules optional;
     for (int i = 0; i < 12; ++i) {
         const Ref<IRule> next = name(("r" + std::to_string(i + 1)).c_str());
@@ -429,7 +432,7 @@ TEST(FsmGrammarSet, endsOnRulesThatMultiplyWithoutWords) {
     const Machine wide(optional);
     EXPECT_EQ(wide.costOf({"a", "a", "a"}).raw(), 0);
 
-    // Phrases that begin alike, may end there and lead back to all of them.
+    // The phrases begin in the same way, may end there, and lead back to all of them.
     const Array<Ref<IRule>> phrases(1500u, seq({token("a"), count(token("b"), 2)}));
     const Machine repeated({{"r", count(new RuleAlternatives(phrases), 3)}});
     const Array<String> words{"a", "a", "b", "a"};
@@ -465,7 +468,7 @@ TEST(FsmGrammarSet, outlivesLaterCompilations) {
     m.set->commit();
     EXPECT_EQ(m.costOf({"a", "b"}).raw(), 0);
 
-    // Other words get the numbers of a removed grammar's words.
+    // The words of the new grammar get the numbers that those of the removed one had.
     m.set->removeGrammar("g");
     m.set->commit();
     const Ref<IRuleGrammar> other = RuleGrammar::construct("other", m.set.get());
@@ -485,7 +488,7 @@ TEST(FsmGrammarSetCompact, numbersStatesAsTheyAreMet) {
     EXPECT_EQ(compact.initial(), 0u);
     EXPECT_EQ(compact.initialRuleStateX("g.r"), 1u);
 
-    // Another caller is in the middle of the wrapped arcs.
+    // Another iterator is at work in the same arcs. It must not be disturbed.
     const Ref<FsmArcIterator> wrapped = m.fsm->arcs(0);
     wrapped->nextArc(false);
     const Ref<FsmArcIterator> arcs = compact.arcs(0);

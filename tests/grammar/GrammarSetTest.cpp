@@ -15,7 +15,7 @@ namespace {
 
 class GrammarSetTest : public testing::Test {
 protected:
-    /// A new grammar whose rules are public and enabled.
+    /// Adds a grammar whose rules are public and enabled.
     Ref<IRuleGrammar> add(const char* name, bool topLevel,
                           std::initializer_list<std::pair<const char*, Ref<IRule>>> rules) {
         const Ref<IRuleGrammar> grammar(new RuleGrammar(name, set->getTokenVocab().get()));
@@ -104,7 +104,7 @@ TEST_F(GrammarSetTest, numbersTheRulesThatCanBeReached) {
 }
 
 TEST_F(GrammarSetTest, walksItsRulesByState) {
-    // 0 b.s, 1 end; 2 sequence, 3 c, 4 NULL, 5 end
+    // The states are 0 b.s, 1 end; 2 sequence, 3 c, 4 NULL, 5 end.
     add("a", true, {{"r", name("b.s")}});
     add("b", false, {{"s", seq({token("c"), name("NULL")})}});
     set->commit();
@@ -204,7 +204,7 @@ TEST_F(GrammarSetTest, dropsWhatNothingLeadsTo) {
     set->removeGrammar("held");
     set->commit();
     EXPECT_THAT(texts(set->listGrammars()), ElementsAre("top", "used"));
-    // What somebody still holds can come back with its words.
+    // A grammar that was removed can be put back with its words, if somebody still holds it.
     add("new", true, {{"r", token("e")}});
     set->putGrammar(held.get(), true);
     EXPECT_EQ(RuleGrammar::toStringDebug(held->getRule("r").get()), "RuleToken(\"d\")");
@@ -249,7 +249,7 @@ TEST_F(GrammarSetTest, removesGrammarsOfEverNewNames) {
     }
     EXPECT_TRUE(set->listGrammars().empty());
     EXPECT_LT(mallinfo2().uordblks, before + 1000000);
-    // Whoever knew the first one notices that this is another.
+    // The new grammar has the old name, but its number tells that it is another one.
     EXPECT_GT(add("first", true, {})->getContentId(), firstId + GrammarSet::kWordChange);
 }
 
@@ -288,7 +288,8 @@ TEST_F(GrammarSetTest, copiesMergesAndStores) {
 }
 
 TEST_F(GrammarSetTest, spellsOutTheTreeOfAPath) {
-    // 0 seq, 1 alt, 2 a, 3 end, 4 b, 5 end, 6 a*, 7 a, 8 loop, 9 b.r, 10 end; 11 tag, 12 c, 13 end
+    // The states are 0 sequence, 1 alternatives, 2 a, 3 end, 4 b, 5 end, 6 a*, 7 a, 8 loop, 9 b.r,
+    // 10 end; 11 tag, 12 c, 13 end.
     add("a", true,
         {{"r", seq({alt({token("a"), token("b")}), count(token("a"), 4), name("b.r")})}});
     add("b", false, {{"r", tag(token("c"), "t")}});

@@ -12,7 +12,7 @@ Ref<JsgfReader> readerOf(const std::string& text) {
     return new JsgfReader(StringReader::construct(text.c_str()).get(), 1);
 }
 
-/// The rules of a body, one a line.
+/// Returns the rules of a grammar's body, one in each line.
 std::string rulesOf(const std::string& text) {
     const Ref<JsgfReader> reader = readerOf(text);
     std::string rules;
@@ -94,7 +94,7 @@ TEST(JsgfReader, buildsTrees) {
         {"a | (b | [c]) d",
          "RuleAlternatives([RuleToken(\"a\"), RuleSequence([RuleAlternatives([RuleToken(\"b\"), "
          "RuleCount(RuleToken(\"c\"), COUNT_OPTIONAL)]), RuleToken(\"d\")])])"},
-        // In groups, comments end a token.
+        // Inside groups, a comment ends the token before it.
         {"(yes//c\nno)", "RuleSequence([RuleToken(\"yes\"), RuleToken(\"no\")])"},
         {"(yes/* c */no {)//})",
          "RuleSequence([RuleToken(\"yes\"), RuleTag(RuleToken(\"no\"), "

@@ -13,7 +13,7 @@ namespace QEL {
 using Sentence = std::vector<std::string>;
 using NamedRules = std::vector<std::pair<std::string, Ref<IRule>>>;
 
-/// Makes small random rules; rule i only refers to later ones.
+/// Makes small random rules. Rule i only refers to later ones.
 class Generator {
 public:
     explicit Generator(unsigned seed, bool weighted = true) : random_(seed), weighted_(weighted) {}
@@ -47,7 +47,8 @@ private:
             return new RuleAlternatives(parts, weights);
         }
         if (kind == 7) return tag(tree(rule, depth - 1), "t");
-        // One by one: compilers differ in the order of arguments.
+        // Each part is made in a statement of its own, since compilers evaluate arguments in
+        // different orders.
         const Ref<IRule> repeated = tree(rule, depth - 1);
         const int times = 2 + pick(6);
         const auto least = static_cast<unsigned short>(pick(3));
@@ -75,7 +76,7 @@ inline Language join(const Language& a, const Language& b) {
     return result;
 }
 
-/// All that a rule says, up to the longest sentence.
+/// Lists all sentences of a rule, up to the greatest length.
 inline Language say(const IRule* rule, const NamedRules& rules) {
     if (!rule) return {{}};
     const auto say_ = [&](const Ref<IRule>& r) { return say(r.get(), rules); };
@@ -121,7 +122,7 @@ inline Language say(const IRule* rule, const NamedRules& rules) {
                      });
 }
 
-/// Whether a parse repeats a part without a word more often than its rule asks for.
+/// Whether a part without words is repeated in the parse more often than the rule needs.
 inline bool hasIdleRound(const IRule* rule, const IRule* parse, const NamedRules& rules) {
     const Array<Ref<IRule>> parts = Rule::getChildren(parse);
     if (const auto* reference = dynamicCast<RuleName>(rule)) {
@@ -149,7 +150,7 @@ inline bool hasIdleRound(const IRule* rule, const IRule* parse, const NamedRules
     return false;
 }
 
-/// All sentences of the words a, b and c up to a length.
+/// Lists all sentences of the words a, b and c up to a length.
 inline std::vector<Sentence> allSentences(std::size_t longest) {
     std::vector<Sentence> sentences{{}};
     for (std::size_t i = 0; i < sentences.size(); ++i) {

@@ -19,7 +19,7 @@ protected:
         return RuleGrammarJsgf::loadJsgf(StringReader::construct(text).get(), loadImports,
                                          set.get());
     }
-    /// Enables all rules of a grammar and compiles the set.
+    /// Enables all rules of a grammar and compiles the set. Returns what that throws.
     std::string committing(const char* name = "a") {
         return thrown([&] {
             set->getGrammar(name)->setEnabled(true);
@@ -72,7 +72,7 @@ TEST_F(RuleGrammarJsgfTest, followsRulesThatMoveBetweenGrammars) {
     load("grammar digits; public <digit> = one;");
     EXPECT_EQ(committing(), "nothing");
     EXPECT_EQ(digitsGrammar(), "digits");
-    // While both have it, nobody knows which one is meant.
+    // As long as both grammars have the rule, the reference is ambiguous.
     set->getGrammar("rooms")->setRule("digit", Ref(new RuleToken("two")).get(), true);
     EXPECT_EQ(committing(), "GrammarException: Ambiguous reference/rule name 'digit' in Grammar a");
     set->getGrammar("digits")->deleteRule("digit");
@@ -200,7 +200,7 @@ TEST_F(RuleGrammarJsgfTest, followsImportsThatComeAndGo) {
 }
 
 TEST_F(RuleGrammarJsgfTest, resolvesThousandsOfReferencesOnce) {
-    // Once for each of them, it would take a minute.
+    // If all rules were searched for each reference, this would take a minute.
     constexpr int kRuleN = 10000;
     std::string rules = "grammar b;";
     std::string references = "grammar a; import <b.*>; public <x> = <r0>";
@@ -286,7 +286,7 @@ TEST_F(RuleGrammarJsgfTest, readsFilesInEveryEncodingThatNeedsNoTable) {
     }
     for (const std::string& text : {
              std::string("#JSGF V1.0 ISO-8859-1 fr;\ngrammar a; public <r> = caf\xE9;"),
-             // Many copy the header, and save the text in another encoding.
+             // Many people copy the header of a grammar, but save the file in another encoding.
              std::string("#JSGF V1.0 ISO-8859-1;\ngrammar a; public <r> = caf\xC3\xA9;"),
              std::string("#JSGF V1.0 en;\ngrammar a; public <r> = caf\xC3\xA9;"),
              std::string("#JSGF V1.0 windows-1252;\ngrammar a; public <r> = caf\xC3\xA9;"),
@@ -301,7 +301,7 @@ TEST_F(RuleGrammarJsgfTest, readsFilesInEveryEncodingThatNeedsNoTable) {
     }
 }
 
-// The directory of the tables is set once in a process, so no other test may do it.
+// The directory of the tables can only be set once in a process, so no other test may set it.
 TEST_F(RuleGrammarJsgfTest, readsFilesInTheCharacterSetOfTheirHeader) {
     const TempDir dir;
     dir.write("convrtrs.txt", "latin ISO-8859-15 ISO-8859-1\n");
@@ -314,7 +314,7 @@ TEST_F(RuleGrammarJsgfTest, readsFilesInTheCharacterSetOfTheirHeader) {
     dir.write("latin.ucm", table);
     CharSetProvider::setDirectory(dir.path().c_str());
     set->setGrammarPath(dir.path().c_str());
-    // Many copy the header, and save the text in UTF-8.
+    // Many people copy the header of a grammar, but save the file in UTF-8.
     for (const std::string text :
          {"#JSGF V1.0 ISO8859-15 de;\ngrammar a; public <r> = \xFC ber;",
           "#JSGF V1.0 ISO-8859-1;\ngrammar a; public <r> = \xC3\xBC ber;"}) {

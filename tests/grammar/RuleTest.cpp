@@ -64,7 +64,7 @@ TEST(Rule, learnsWeightsFromCounts) {
             weights.pushBack(weight);
         }
         RuleAlternatives rule(rules, weights);
-        rule.accu(99);  // Nothing is counted yet.
+        rule.accu(99);  // There is nothing to count yet.
         rule.clearCounts();
         EXPECT_EQ(thrown([&] { rule.accu(99); }), "IllegalArgumentException: Illegal index");
         for (std::size_t i = 0; i < c.counts.size(); ++i) {
@@ -194,7 +194,7 @@ TEST(RuleStreams, refuseWhatWritersWouldTripOver) {
     EXPECT_EQ(
         readBody(RuleAlternatives::readAndConstruct, noRules + streamBytes(0, short(0), 1, 5)),
         "IOException: RuleAlternatives: counts do not fit the weights");
-    // Counts below 0 read as none.
+    // Counts below 0 are read as 0.
     EXPECT_EQ(readBody(RuleAlternatives::readAndConstruct, noRules + streamBytes(-1, short(0), -7)),
               "nothing");
 }

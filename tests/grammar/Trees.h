@@ -6,7 +6,7 @@
 
 namespace QEL {
 
-// Short ways to write rule trees.
+// Short functions that make trees of rules
 
 using Rules = std::initializer_list<Ref<IRule>>;
 

@@ -34,7 +34,7 @@ protected:
     Ref<RuleGrammarXml> loadXml(const std::string& text, const char* uri = "file:/g/a.grxml") {
         return RuleGrammarXml::loadXml(streamOf(text).get(), uri, String(), false, set.get());
     }
-    /// The tree of an expansion.
+    /// Returns the tree of an expansion in ABNF.
     std::string abnf(const std::string& expansion) {
         return debugText(loadAbnf("$r = " + expansion + ";")->getRule("r")).utf8();
     }
@@ -276,7 +276,7 @@ TEST_F(W3cGrammarTest, readsXmlContent) {
     };
     for (const auto& c : cases) EXPECT_EQ(xml(c.text), c.tree) << c.text;
 
-    // Tags of the whole grammar belong to no rule.
+    // These tags belong to the whole grammar, not to a rule.
     std::string tags;
     for (int i = 0; i < 1000; ++i) tags += "<tag>t</tag>";
     const auto grammar =
@@ -544,7 +544,7 @@ TEST_F(W3cGrammarTest, loadsWhatDocumentsReferTo) {
               "uri=\"missing.grxml\"/></rule></grammar>");
     EXPECT_NE(load("bad.grxml"), "nothing");
 
-    // A mistake is found in the document that has it.
+    // The message must name the document that has the mistake.
     dir.write("wrong.abnf", "#ABNF 1.0 UTF-8;\npublic $x = (x;");
     dir.write("wrong.grxml", "<grammar version=\"1.0\"><rule id=\"a\"></grammar>");
     for (const std::string name : {"wrong.abnf", "wrong.grxml"}) {
