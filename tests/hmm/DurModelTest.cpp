@@ -107,7 +107,8 @@ TEST(TopoMap, givesTopologiesThePenaltiesOfTheirDurations) {
         EXPECT_EQ(tokens[1].dur(), static_cast<unsigned>(std::min(frameN, 255)));
         return tokens[1].score.raw();
     };
-    // Acoustics, loops, one step forward, and what the model charges.
+    // The sum of the acoustic cost, the cost of staying, that of one step forward, and that of the
+    // duration.
     const auto expected = [](int frameN, int base, int penalty) {
         return frameN * 2560 + (frameN - 1) * 256 + 512 + base + penalty;
     };

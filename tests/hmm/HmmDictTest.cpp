@@ -19,7 +19,7 @@ std::string textOf(const Hmm& hmm) {
     return text;
 }
 
-/// Compares the HMMs of all words between all neighbours with what the inducers say.
+/// Compares the HMMs of all words, between all neighbours, with those that the inducers give.
 void checkAll(const HmmWorld& world, const HmmDict& hmms) {
     const Dict& dict = *hmms.dict;
     const auto isFirstOrLast = [&](unsigned short unit, bool first) {
@@ -62,9 +62,9 @@ TEST(HmmDict, wordsHaveTheHmmsOfTheirNeighbours) {
         const Ref<DictBase> dict(new DictBase(vocab.get(), world.units.get()));
         const Ref<HmmDict> hmms(
             new HmmDict(world.map.get(), dict.get(), 1 + static_cast<int>(random() % 50)));
-        // Each step brings new neighbours.
+        // In each step, words get neighbours that weren't there before.
         for (int step = 1; step <= 4; ++step) {
-            // Large dictionaries take a way of their own.
+            // The first dictionary is large, since large ones are handled in a different way.
             for (int i = 0; i < (round == 0 ? 300 : 6); ++i) {
                 Units units;
                 for (unsigned n = random() % 5; n > 0; --n) {
@@ -74,7 +74,7 @@ TEST(HmmDict, wordsHaveTheHmmsOfTheirNeighbours) {
                 dict->append(vocab->put(String(word.c_str())), units,
                              units.empty() ? WORSTSCORE : ModelScore(0));
             }
-            // Searches only ask for some.
+            // Searches ask for single words only.
             hmms->updateExistingHmmSequences();
             for (int i = 0; i < 3; ++i) {
                 const int e = static_cast<int>(random() % unsigned(dict->getSize()));
@@ -86,7 +86,8 @@ TEST(HmmDict, wordsHaveTheHmmsOfTheirNeighbours) {
             checkAll(world, *hmms);
         }
 
-        // Stored, and read beside other words with other numbers.
+        // The stored form is read into a dictionary that has another word already, so that the
+        // numbers differ.
         const std::string bytes = written([&](ObjectOutputStream* out) { hmms->saveShallow(out); });
         const Ref<Vocab> vocab2(new VocabBase(true));
         const Ref<DictBase> dict2(new DictBase(vocab2.get(), world.units.get()));
@@ -114,7 +115,7 @@ TEST(HmmDict, wordsHaveTheHmmsOfTheirNeighbours) {
 TEST(HmmDict, wordsWithoutHmmsDoNoHarm) {
     std::mt19937 random(9);
     const HmmWorld world(random);
-    // There is nothing for unit 7, and nothing for unit 3 before unit 5.
+    // Unit 7 has no models, and neither has unit 3 before unit 5.
     const auto modelOf = [](const FlatContext& c) {
         if (c.unitAt(0) == 7 || (c.unitAt(0) == 3 && c.unitAt(1) == 5)) return INDEXNULL;
         return (c.unitAt(-1) * 7 + c.unitAt(0) * 3 + c.unitAt(1) * 5 + c.state_) %
@@ -147,7 +148,7 @@ TEST(HmmDict, wordsWithoutHmmsDoNoHarm) {
                     c.unitAt(0) = word[last];
                     c.unitAt(-1) = last > 0 ? word[last - 1] : static_cast<unsigned short>(left);
                     c.unitAt(1) = static_cast<unsigned short>(right);
-                    // An unknown neighbour stands for the one that has no HMM.
+                    // If there is no HMM for this neighbour, that for an unknown neighbour is used.
                     if (word[last] == 3 && right == 5) c.unitAt(1) = InstIndexNULL;
                     c.state_ = 8;
                     const auto isEnd = [&](int unit, bool first) {
@@ -194,7 +195,7 @@ TEST(HmmDict, damagedFilesGiveAnExceptionOrSoundSequences) {
         const Ref<HmmDict> read(new HmmDict(map.get(), dict2.get(), 20));
         read->loadShallow(streamOver(damaged).get());
         for (const Units& newWord : {Units{}, Units{4, 5}, Units{6}, Units{1, 7, 4}}) {
-            // New words bring new neighbours for what was read.
+            // The words that were read get new neighbours when new words are added.
             if (!newWord.empty()) {
                 dict2->append(dict2->vocab->put("new"), newWord, ModelScore(0));
                 read->putAll();
@@ -320,7 +321,7 @@ TEST(HmmSet, findsItsHmmsInOtherSets) {
     EXPECT_EQ(HmmSet::mapHmmIndexes(set.get(), set.get()), (Array<int>{0, 1}));
     EXPECT_THROW(set->put(topo(world.topos, 0), Array<int>{3, 7, 5}), IllegalArgumentException);
 
-    // The same topologies by name, in another order.
+    // The same topologies, in another order. They are found by name.
     const Ref<TopoMap> topos(new TopoMap(world.units.get()));
     for (const char* name : {"t1", "t0"}) {
         TopoFwd::newInstance(name, Units{8, 9}, ModelScore(1), ModelScore(1), topos.get());
@@ -344,7 +345,7 @@ TEST(HmmSet, findsItsHmmsInOtherSets) {
     const std::string record = written([&](ObjectOutputStream* out) {
         world.topos->saveSubset(out, Array<int>{0});
         out->write(false);
-        // Three models of which one is none, and an HMM of the other two.
+        // There are three models, of which one is missing, and an HMM of the other two.
         for (int x : {3, 5, INDEXNULL, 7, 1, 0, 0, 2, 0, 1}) out->write(x);
     });
     Array<int> hmms;
@@ -353,7 +354,7 @@ TEST(HmmSet, findsItsHmmsInOtherSets) {
     EXPECT_STREQ(set->toString(2).utf8(), "<Hmm topo=\"t0\"> 5 7 </Hmm>");
 }
 
-/// HMMs for all units between some neighbours.
+/// Adds HMMs for all units between some neighbours.
 Array<int> putSome(HmmMap& map) {
     Array<int> hmms;
     FlatContext c(1);
@@ -374,7 +375,7 @@ TEST(HmmMap, givesTheHmmsOfTheInducers) {
     const Array<Ref<Context>> asked = world.map->modelerContextArray(one.get());
     ASSERT_EQ(asked.size(), 2);
     EXPECT_EQ(asked[1]->getState(), 9);
-    // A cache changes nothing.
+    // The size of the cache must not change the result.
     for (int cacheSize : {0, 2}) {
         if (cacheSize > 0) world.map->createCache(cacheSize);
         const Array<int> hmms = putSome(*world.map);
@@ -393,7 +394,7 @@ TEST(HmmCache, forgetsWhatNobodyAskedForLongest) {
     };
     EXPECT_EQ(cache.put(at(1, 1), 10), 10);
     EXPECT_EQ(cache.put(at(2, 1), 20), 20);
-    // What lies beyond the width makes no difference.
+    // Neighbours beyond the width don't matter.
     EXPECT_EQ(cache.get(at(1, 7)), 10);
     EXPECT_EQ(cache.put(at(1, 7), 11), 10);
     EXPECT_EQ(cache.put(at(3, 1), 30), 30);
@@ -404,7 +405,7 @@ TEST(HmmCache, forgetsWhatNobodyAskedForLongest) {
 TEST(HmmMap, showsTheInducersNoMoreThanTheirWidth) {
     std::mt19937 random(3);
     const HmmWorld world(random);
-    // Both say that they look one unit far, but ask for the second.
+    // These functions look at the second neighbour, though their inducers have a width of one.
     const auto twoAway = [](const FlatContext& c) { return c.getAt(2) == 5 ? 1 : 0; };
     const Ref<Inducer> topos(
         new build::FunctionInducer(world.units.get(), world.topos.get(), 1, twoAway));
@@ -500,7 +501,7 @@ TEST(HmmMap, storesTheSameBytesInEveryRun) {
     std::mt19937 random(10);
     std::mt19937 sameRandom(10);
     const HmmWorld world(random);
-    // Its objects lie elsewhere.
+    // The objects of the twin are equal, but not the same.
     const HmmWorld twin(sameRandom);
     const std::string bytes = stored(world);
     EXPECT_EQ(bytes, stored(twin));

@@ -11,7 +11,7 @@
 
 namespace QEL {
 
-/// Tells no more of rivals than which is the best cost of all.
+/// A modeler that tells nothing about competing models except the best cost.
 class ReticentModeler : public build::FunctionModeler, public SequenceScorer {
 public:
     using FunctionModeler::FunctionModeler;
@@ -30,7 +30,7 @@ public:
     }
 };
 
-/// An HMM map over eight phones whose inducers ask about both neighbours.
+/// A map of HMMs over eight phones. The inducers ask about both neighbours.
 struct HmmWorld {
     static constexpr int kModelN = 60;
     using Units = Array<unsigned short>;
@@ -81,7 +81,7 @@ struct HmmWorld {
                             std::vector<std::uint16_t>(codes.end() - 9, codes.end()), {1, 1, 1, 1});
     }
 
-    /// The HMM of a unit, asked directly.
+    /// Describes the HMM of a unit, by asking the inducers directly.
     std::string hmmOf(const Units& word, int i, unsigned short left, unsigned short right) const {
         FlatContext c(1);
         c.unitAt(0) = word[i];

@@ -38,7 +38,7 @@ std::string framesOf(const Label& label) {
     return text;
 }
 
-/// Collects the engine's messages while it lives.
+/// Collects the engine's messages while this object exists.
 struct InfoLog {
     InfoLog() { Log::setInfo(writer.get()); }
     ~InfoLog() { Log::setInfo(nullptr); }
@@ -107,7 +107,7 @@ TEST(Label, cursorsCarryWhatIsGoingOn) {
     EXPECT_TRUE(cursor->isNull());
     EXPECT_TRUE(Ref<Label>(new Label("empty", 3))->begin()->isNull());
 
-    // What others changed shows in the next state or frame.
+    // Changes that were made elsewhere are seen from the next state or frame on.
     cursor->setIndex(0);
     cursor->setInst(6);
     (*label)[0].word = 8;
@@ -119,7 +119,7 @@ TEST(Label, cursorsCarryWhatIsGoingOn) {
     EXPECT_EQ(state(), "5: 8 9 12 1 for 5");
 }
 
-/// One model number for each frame.
+/// A feature for labels in which each frame has one model.
 class CountingFeature : public Feature {
 public:
     explicit CountingFeature(int frameN) : frameN(frameN) { requestMinCacheSize(1); }
@@ -158,7 +158,7 @@ TEST(Label, feedsItsFramesToTheModels) {
     const Ref<AccuModeler> modeler(
         new AccuModeler(3, [](int frame, int model) { return ModelScore(10 * frame + model); }));
     const Ref<HmmSet> hmms(new HmmSet(world.topos.get(), modeler.get()));
-    // The second state has the wildcard.
+    // The wildcard's model is in the second state.
     const int hmm = hmms->put((*world.topos)[0].get(), Array<int>{2, 3});
     const Ref<Label> label(new Label("x", 4, hmms.get(), world.units.get()));
     fill(*label, {item(1, kNoWord, 0, hmm, 0), item(3, kNoWord, kNoUnit, INDEXNULL, 1)});
@@ -446,7 +446,7 @@ TEST(LabelIterator, isStoredWithItsMap) {
     const LabelFile file;
     for (const char* name : {"u1", "u2"}) Label::newInstance(name, 5, file.map.get());
     const Ref<LabelIterator> cursor = file.map->find("u2");
-    // The inventory can't be read back without its class being registered.
+    // The class must be registered so that the inventory can be read.
     ImmutableInstMap::registerClassForDeserialization();
     const std::string bytes = written([&](ObjectOutputStream* out) { cursor->write(out); });
     const Ref<LabelIterator> read = LabelIterator::readAndConstruct(streamOver(bytes).get());

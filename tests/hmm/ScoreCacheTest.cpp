@@ -18,12 +18,12 @@ constexpr int kModelN = 12;
 
 ModelScore raw(int x) { return ModelScore::fromRaw(x); }
 
-/// Costs that follow from the frame's value. Model 3 was never trained.
+/// The cost depends on the frame's value. Model 3 was never trained.
 ModelScore costOf(int value, int model) {
     return model == 3 ? raw(0x7FFFFFFF) : raw((value * 7919 + model * 104729) % 5003);
 }
 
-/// Notes how many frames each call scores.
+/// Notes how many frames are scored in each call.
 class PreparingModeler : public build::FunctionModeler {
 public:
     PreparingModeler() : FunctionModeler(kModelN, nullptr) {}
@@ -59,7 +59,7 @@ public:
     bool countsCalls = false;
     Array<int> calls;
     std::atomic<bool> isChanging{false};
-    bool isAlone = false;  ///< Whether it serves one cache only.
+    bool isAlone = false;  ///< Whether the modeler is only used by one cache.
     std::atomic<bool> isBusy{false};
 };
 
@@ -154,7 +154,7 @@ TEST(ScoreCache, allKindsGiveTheSameCosts) {
                     ASSERT_EQ(rowOf(*cache), rows[t]);
                 }
             }
-            // The aligner comes back to some frames.
+            // Aligning scores some frames again.
             for (int t = draw(frameN); t < frameN; ++t) {
                 cache->reset();
                 const int model = draw(kModelN);
@@ -164,7 +164,7 @@ TEST(ScoreCache, allKindsGiveTheSameCosts) {
                 ASSERT_EQ(cache->getScores()[model], min(costOf(values[t], model), WORSTSCORE));
                 ASSERT_LE(cache->getScores()[kModelN], WORSTSCORE);
             }
-            // Some utterances end before all that was added is scored.
+            // Some utterances end before all frames that were added are scored.
             for (int t = frameN; t < frameN + draw(3); ++t) Sounds::add(*cache, t, 5);
         }
     }
@@ -205,7 +205,7 @@ TEST(ScoreCache, guessesTheSameCostsWhoeverAsks) {
         levels.pushBack(exact->getMin(exact->getScores(), exact->getRegisteredModels()));
     }
     for (int t = 0; t < 300; ++t) {
-        if (t == 150) some->clear();  // An utterance ends anywhere.
+        if (t == 150) some->clear();  // An utterance may end at any frame.
         exact->add(t, frames[t].get());
         exact->registerAll(false);
         exact->computeScores(t);
@@ -248,7 +248,7 @@ TEST(ScoreCacheAllModelsThread, passesFailuresOn) {
     }
 }
 
-// Some models can't score in two threads at a time.
+// Some models must not be used by two threads at the same time.
 TEST(ScoreCacheAllModelsThread, scoresOldFramesBetweenOthers) {
     const Sounds s;
     s.modeler->isAlone = true;

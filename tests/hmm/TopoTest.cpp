@@ -16,7 +16,7 @@ using Units = Array<unsigned short>;
 
 ModelScore raw(int x) { return ModelScore::fromRaw(x); }
 
-/// Scores 8 models by a table that tests change.
+/// Scores 8 models with a table that tests can change.
 struct Scores {
     Scores()
         : units(build::makeInstMap({{"state", {"s"}}}, {{"s", {0}}})),
@@ -46,7 +46,7 @@ struct Scores {
     Ref<ScoreCacheRegisteredModels> cache;
 };
 
-/// The best way to each state and out, over all transitions.
+/// Computes the best path to each state and out of the HMM, by trying all transitions.
 std::vector<TrellisToken> slowStep(const std::vector<TrellisToken>& tokens,
                                    const std::vector<ModelScore>& costs, ModelScore loop,
                                    ModelScore fwd, ModelScore skip) {
@@ -130,7 +130,7 @@ TEST(Topo, strictlyForwardPathsMoveEachFrame) {
         int expected[3];
     } cases[] = {
         {TopoStrictlyFwd::newInstance("s", Units{0, 0}, s.topos.get()), {15, 15, 27}},
-        // The second path is in its fourth frame.
+        // The second path has been in its state for four frames.
         {timed, {1115, 1115, 40127}},
     };
     for (const auto& c : cases) {
@@ -161,7 +161,7 @@ TEST(Topo, aModelWithoutCostNeverWins) {
     const int models[] = {1, 1, 1};
     EXPECT_GE(topo.evaluate(models, tokens, 4, *s.cache), WORSTSCORE);
 
-    // Without a state there is no way.
+    // An HMM without states has no path.
     tokens[0].score = raw(100);
     EXPECT_EQ(topo.evaluate(models, tokens, 1, *s.cache), WORSTSCORE);
     EXPECT_EQ(tokens[0].score, raw(100));
@@ -177,13 +177,13 @@ TEST(Topo, stepsInSixteenBitsFollowThePlainOnes) {
     tokens[0].index = 5;
     const int models[] = {0, 1};
     const TinyScore norm = TinyScore::fromRaw(20);
-    // 10 + 100 - 20, and 2 for staying or 4 for going on.
+    // The score is 10 + 100 - 20, and 2 more for staying or 4 for going on.
     EXPECT_EQ(topo.normalizeAndEvaluate(models, tokens, 3, *s.cache, norm).raw(), 92);
     EXPECT_EQ(tokens[0].score.raw(), 92);
     EXPECT_EQ(tokens[1].score.raw(), 94);
     EXPECT_EQ(tokens[1].index, 5);
     EXPECT_FALSE(tokens[2].isReachable());
-    // What is forbidden stays so.
+    // Forbidden models stay forbidden.
     const int forbidden[] = {7, 7};
     EXPECT_GE(topo.normalizeAndEvaluate(forbidden, tokens, 3, *s.cache, norm).raw(), 15984);
 }

@@ -16,7 +16,7 @@ namespace {
 
 using Units = Array<unsigned short>;
 
-/// Some penalties for durations.
+/// A model of durations with some penalties.
 struct Penalties : DurModel {
     explicit Penalties(std::mt19937& random) : DurModel("") {
         for (int& x : incr) x = static_cast<int>(random() % 200);
@@ -33,7 +33,7 @@ struct Penalties : DurModel {
     int exit[256];
 };
 
-/// A random word, and random costs of its models in random frames.
+/// A random word with random costs for its models in each frame.
 struct RandomWord {
     RandomWord(std::mt19937& random, bool isTimed) : penalties(random) {
         const auto draw = [&](int n) { return static_cast<int>(random() % unsigned(n)); };
@@ -82,7 +82,7 @@ struct RandomWord {
 
     int cost(int t, int model) const { return costs[static_cast<std::size_t>(t * 6 + model)]; }
 
-    /// The best cost from state s of HMM k, which the frame is spoken in, to the end.
+    /// Returns the lowest cost from frame t to the end, if frame t is spoken in state s of HMM k.
     int best(int t, int k, int s) {
         if (k == static_cast<int>(steps.size())) return t == frameN ? 0 : kNever;
         if (t == frameN) return kNever;
@@ -101,7 +101,7 @@ struct RandomWord {
                                                              : best(t + 1, k + 1, 0);
     }
 
-    /// The cost of the path that the label tells, read frame by frame.
+    /// Returns the cost of the path in the label, by adding up all frames.
     int costOf(const Label& label) const {
         const Ref<LabelItemIterator> cursor = label.begin();
         int sum = 0;
@@ -173,7 +173,8 @@ TEST(Viterbi, findsTheBestStates) {
             ++found;
             ASSERT_EQ(word.costOf(*label), score.raw());
             ASSERT_GE(score.raw(), best);
-            // With durations a better path may have been given up for one that leaves later.
+            // With durations, a better path may have been dropped in favour of one that leaves the
+            // state later.
             ASSERT_TRUE(beam < WORSTSCORE || isTimed || score.raw() == best);
         }
     }

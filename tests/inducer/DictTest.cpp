@@ -14,7 +14,7 @@ namespace {
 
 using Units = Array<unsigned short>;
 
-/// An inventory of units without values.
+/// Makes an inventory of units without attributes.
 Ref<ImmutableInstMap> unitsOf(const std::vector<std::string>& names) {
     std::vector<build::Attribute> attributes{{"phone", names}};
     std::vector<build::Unit> units;
@@ -56,7 +56,7 @@ TEST(DictBase, chainsThePronunciationsOfAWordFromTheNewest) {
     EXPECT_EQ(f.dict->getDictIndex(f.vocab->getIndex("one")), second);
     EXPECT_EQ(f.dict->getVariant(second), first);
     EXPECT_EQ(f.dict->getVariant(first), INDEXNULL);
-    // The same pronunciation only gets the new cost.
+    // If the pronunciation is there already, it only gets the new cost.
     EXPECT_EQ(f.add("one", "a b", 2), first);
     EXPECT_EQ(f.dict->getCost(first), ModelScore(2));
     EXPECT_EQ(f.dict->getSize(), 3);
@@ -116,7 +116,7 @@ TEST(DictBase, lostUnitsDisableTheWord) {
     EXPECT_EQ(f.dict->getCost(lost), WORSTSCORE);
     f.dict->setCost(lost, ModelScore(0));
     EXPECT_EQ(f.dict->getCost(lost), WORSTSCORE);
-    // Also where it is read.
+    // This also holds when the dictionary is read.
     const std::string bytes =
         written([&](ObjectOutputStream* out) { f.dict->saveSubset(out, {lost}); });
     const std::string cheap = bytes.substr(0, bytes.size() - 4) + std::string(4, '\0');
@@ -270,10 +270,10 @@ TEST(ImmutableDict, keepsTheWords) {
         EXPECT_EQ(d->getVocabIndex(2), 0u);
         EXPECT_TRUE(d->begin()->isAtEnd());
         EXPECT_THROW(d->getPron(0), Exception);
-        // There is no inventory that a subset could name its units by.
+        // A subset needs the names of its units, but there is no inventory.
         EXPECT_THROW(written([&](ObjectOutputStream* out) { d->saveSubset(out, {}); }), Exception);
     }
-    // The last entry names a word that there isn't.
+    // The last entry has the number of a missing word.
     EXPECT_THROW(ImmutableDict::readAndConstruct(
                      streamOver(bytes.substr(0, bytes.size() - 4) + streamBytes(2)).get()),
                  IOException);
@@ -289,10 +289,11 @@ TEST(DictExt, findsWordsByTheirForms) {
         word->setWrittenForm(written);
         return ext->getInternalForms(word.get());
     };
-    // Words without forms of their own are written as they are spelled.
+    // Words without forms of their own are written in the way they are spelled.
     EXPECT_EQ(find("tokyo", String()), Array<String>{String("tokyo")});
     ext->put(kyoto, "miyako", "Kyoto");
-    // By entry: one word is written as another is spelled, and has a second pronunciation.
+    // The forms are stored for each entry. "edo" is written as another word is spelled, and has a
+    // second pronunciation.
     const int edo = f.add("edo", "a b");
     f.add("tokyo", "b a");
     ext->put(edo, "edo", "tokyo");
@@ -301,13 +302,13 @@ TEST(DictExt, findsWordsByTheirForms) {
     EXPECT_EQ(find(String(), String()).size(), 4);
     EXPECT_EQ(find("Kyoto", String()), Array<String>{String("kyoto")});
     EXPECT_EQ(find("kyoto", String()), Array<String>());
-    // A word without further forms is written as it is spelled.
+    // A word without further forms is written in the way it is spelled.
     EXPECT_EQ(ext->getInternalForms(Ref(new WordInfo("edo")).get()), Array<String>());
     EXPECT_EQ(ext->getInternalForms(Ref(new WordInfo("Kyoto")).get()),
               Array<String>{String("kyoto")});
     EXPECT_EQ(ext->getSpokenForm(kyoto), "miyako");
     EXPECT_EQ(ext->getWordPartial(kyoto)->getWrittenForm(), "Kyoto");
-    // Its last forms count.
+    // If the forms of a word are set again, the last ones count.
     ext->put(kyoto, "Edo", "Edo");
     EXPECT_EQ(find("Kyoto", String()), Array<String>());
     EXPECT_EQ(find("Edo", String()), Array<String>{String("kyoto")});

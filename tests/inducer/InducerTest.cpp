@@ -33,7 +33,7 @@ TEST(ImmutableInstMap, combinesUnitsByTheirValues) {
     EXPECT_EQ(both, 6);
     EXPECT_EQ(map->getAttribValue(both, 0), 1);
     EXPECT_EQ(map->getAttribValue(both, 1), 1);
-    // A part without values changes nothing, and equal values are one unit.
+    // A part without values changes nothing. Parts with the same values are the same unit.
     EXPECT_EQ(map->forDesc("s1:b", ':'), both);
     EXPECT_EQ(map->forDesc("b:x", ':'), InstIndexNULL);
     EXPECT_EQ(map->getAttribValue(99, 0), AttribValueNULL);
@@ -94,7 +94,8 @@ TEST(ContextSegment, seesOtherWordsOnlyFromTheBoundary) {
     EXPECT_EQ(context->getAt(0), 40);
 }
 
-/// A tree with shared questions, and its answers by asking them one by one.
+/// A tree in which questions are shared. It also finds the answers by asking one question after the
+/// other.
 struct RandomTree {
     RandomTree(std::mt19937& random, AbstractInstMap* units, Modeler* modeler) {
         const auto draw = [&](int n) { return static_cast<int>(random() % unsigned(n)); };

@@ -26,7 +26,7 @@ struct World {
         tree = new InducerTree(units.get(), models.get(), 2, 2);
     }
 
-    /// Random questions over what exists already, so that answers and questions are shared.
+    /// Adds random questions about existing items, so that answers and questions are shared.
     void grow(std::mt19937& random, int questionN) {
         for (int m = 0; m < 6; ++m) {
             InducerTreeLeaf::newInstance(String::valueOf(m), m, tree.get());
@@ -40,7 +40,7 @@ struct World {
                 static_cast<short>(pick(5) - 2), pick(size), 1.0, tree.get());
             auto* question = dynamicCast<InducerTreePartition>(item);
             for (unsigned short v = 0; v < (place ? 4 : 2); ++v) {
-                // A value may also lead to the default child by name.
+                // A value may also lead to the default child explicitly.
                 if (pick(3) > 0) question->children_.put(v, pick(5) == 0 ? INDEXNULL : pick(size));
             }
             if (pick(2) == 0) question->noneNext_ = pick(size);
@@ -57,7 +57,7 @@ struct World {
         return new ContextArray(list, -2, InstIndexNULL);
     }
 
-    /// The answer by asking one question after the other.
+    /// Finds the answer by asking one question after the other.
     int walk(const Context& c) const {
         int item = tree->getRoot();
         for (;;) {
@@ -110,7 +110,8 @@ TEST(InducerTree, answersTheSameInAllForms) {
     }
 }
 
-/// A question whose values lead to the children; the default child is the last.
+/// Adds a question. Its values lead to the children in their order; the last one is the default
+/// child.
 InducerTreePartition* ask(const World& w, const char* name, const char* attrib, short offset,
                           std::initializer_list<int> children) {
     const Ref<InducerTreeItem> item = InducerTreePartition::newInstance(
@@ -134,8 +135,8 @@ TEST(ImmutableInducerTree, numbersItsNodesInTheOrderOfStoredTrees) {
     ask(w, "right", "place", 1, {9, 5, 8, 10})->noneNext_ = 6;  // 11
     ask(w, "voice", "voice", 2, {5, 6});                        // 12
     ask(w, "root", "voice", 0, {11, 12});
-    // The root leads to the nodes 0 and 1. Of these the last is filled first: its chain goes on at
-    // the nodes 3, 4 and 5 behind the node 2 of "left".
+    // The root leads to the nodes 0 and 1. The last of them is filled in first, so its chain goes
+    // on with the nodes 3, 4 and 5, behind the node 2 of "left".
     TreeBuilder expected;
     expected.ask(2, 1, 0b101, TreeBuilder::leaf(5), TreeBuilder::leaf(6));
     expected.ask(1, 0, 0b11101, 2, 3);
@@ -212,7 +213,7 @@ TEST(InducerTree, storesSingleItemsAndEntries) {
     w.tree->getTable()->put(context(2).get(), 8, 1);
     EXPECT_EQ(w.tree->put(context(4).get(), 9, 2.5f), 1);
 
-    // The first section of a stored tree, and one item.
+    // The first part of a stored tree, and one item.
     IndexMapper<unsigned short> attribs;
     IndexMapper<int> entries;
     attribs.put(0);
@@ -233,7 +234,7 @@ TEST(InducerTree, storesSingleItemsAndEntries) {
     ASSERT_TRUE(question);
     EXPECT_EQ(question->InducerTreeNode::toString(), "<InducerTreeNode name=\"q\"/>\n");
 
-    // One entry of the table.
+    // One entry of the table is changed.
     const InducerTable& seen = *w.tree->getTable();
     seen.mapIndices(2.0f);
     EXPECT_EQ(seen.unitMapper_.getInverse(), (Array<unsigned short>{4, 6, 7, 5}));
@@ -273,11 +274,11 @@ TEST(InducerTree, standsCirclesWhileItIsEdited) {
     InducerTreeLeaf::newInstance("C", 5, w.tree.get());
     ask("A", 2);
     EXPECT_EQ(w.tree->getModelIndex(context.get()), 5);
-    // Nothing leads there from the root.
+    // The root doesn't lead to this item.
     ask("D", 0);
     ask("D", 3);
     EXPECT_EQ(w.read(w.bytes())->getSize(), 3);
-    // A question without a default child leads nowhere, and so not back either.
+    // This question has no default child, so it leads nowhere, and can't form a cycle.
     w.tree->setRoot(w.tree->putItem(new InducerTreePartition("E", 0, 0, INDEXNULL, 0)));
     EXPECT_EQ(w.tree->getDepth(), 1);
     EXPECT_EQ(w.tree->getModelIndex(context.get()), INDEXNULL);

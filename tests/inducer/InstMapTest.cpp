@@ -11,8 +11,8 @@
 namespace QEL {
 namespace {
 
-/// The attributes "place" (lips, teeth, palate) and "voiced", and the units p, t and v, of which v
-/// stands for the voice alone.
+/// Has the attributes "place" (lips, teeth, palate) and "voiced", and the units p, t and v. v only
+/// has a value for "voiced".
 Ref<InstMap> inventory() {
     registerClasses();
     const Ref<AttribMap> attribs(new AttribMap);
@@ -50,7 +50,7 @@ void expectInventory(InstMap& map) {
     EXPECT_EQ(valueOf(map, "p", "place"), "lips");
     EXPECT_EQ(valueOf(map, "t", "place"), "palate");
     EXPECT_EQ(valueOf(map, "p", "voiced"), "false");
-    EXPECT_EQ(valueOf(map, "v", "place"), "teeth");  // The default.
+    EXPECT_EQ(valueOf(map, "v", "place"), "teeth");  // This is the default value.
     EXPECT_EQ(valueOf(map, "p:v", "place"), "lips");
     EXPECT_EQ(valueOf(map, "p:v", "voiced"), "true");
 }
@@ -74,7 +74,7 @@ TEST(InstMap, combinesUnits) {
     EXPECT_EQ(map->getIndices(" p  t\n").size(), 2);
     EXPECT_THROW(map->getIndices("p x"), NoSuchElementException);
 
-    // Attributes may come behind the units.
+    // Attributes may be added after the units.
     AttribBinary::newInstance("late", map->getAttribMap().get());
     EXPECT_EQ(valueOf(*map, "p", "late"), "false");
     const Ref<Inst> late = InstBinary::newInstance("late", true, map.get());
@@ -105,7 +105,7 @@ TEST(InstMap, findsTheValuesOfUnitsThatComeLater) {
 }
 
 TEST(Inst, hasAHashCodeForEachValue) {
-    std::set<int> codes;  // As much of them as an inventory keeps.
+    std::set<int> codes;  // The lower 16 bits, which inventories keep.
     for (unsigned short value = 0; value < 1000; ++value) {
         const Ref<Inst> unit(new InstClass(3, value));
         codes.insert(static_cast<unsigned short>(Type<Ref<Inst>>::hashCode(unit)));
@@ -139,7 +139,7 @@ TEST(InstMap, isStoredInBothForms) {
     written([&](ObjectOutputStream* out) {
         map->saveShallow(out);
         map->getAttribMap()->save(out);
-        // A second time they would be mere references, which nothing can load.
+        // If it were stored a second time, there would only be references, which nothing can load.
         EXPECT_THROW(map->saveShallow(out), Exception);
         EXPECT_THROW(map->getAttribMap()->save(out), Exception);
     });
@@ -162,7 +162,7 @@ TEST(InstMap, isStoredInBothForms) {
 TEST(ImmutableInstMap, takesTheNamedUnitsOfAnInventory) {
     const Ref<InstMap> source = inventory();
     source->forDesc("p:v", ':');
-    // The parts of a set that no joined name stands for are left out.
+    // Parts of a set that no joined name stands for are left out.
     InstSymbol::newInstance("part", source->merge(0, 1), source.get());
     InstSymbol::newInstance("bare", InstIndexNULL, source.get());
     source->merge(source->forName("part"), source->forName("v"));
@@ -179,7 +179,7 @@ TEST(ImmutableInstMap, takesTheNamedUnitsOfAnInventory) {
     EXPECT_EQ(map->getDefaultAttribValue(0), 1);
     EXPECT_EQ(map->getAttribValueName(0, 2), "palate");
     EXPECT_EQ(map->merge(InstIndexNULL, 1), 1);
-    // Having no value is not the default.
+    // A missing value isn't the same as the default value.
     const unsigned short bare = map->forName("bare");
     EXPECT_EQ(map->merge(bare, map->forName("p")), bare);
     EXPECT_EQ(map->forDesc("p:bare", ':'), map->forName("p"));
@@ -204,7 +204,8 @@ TEST(ImmutableInstMap, takesTheNamedUnitsOfAnInventory) {
     }
 }
 
-/// An inventory with the unit 0, a value, and then n units that each refer to the one before.
+/// An inventory with the unit 0, a value, and n further units. Each of them refers to the one
+/// before.
 template <class F>
 Ref<InstMap> chainOf(int n, F writeUnit) {
     registerClasses();

@@ -8,7 +8,7 @@
 
 namespace QEL {
 
-/// Lets streams hold the classes of these tests. May run again.
+/// Registers the classes of these tests, so that streams can contain them. May be called again.
 inline void registerClasses() {
     [[maybe_unused]] static const bool isRegistered = [] {
         AttribBinary::registerClassForDeserialization();

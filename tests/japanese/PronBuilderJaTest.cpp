@@ -8,7 +8,7 @@
 namespace QEL {
 namespace {
 
-/// "-" when there is none.
+/// Returns "-" when there is no pronunciation.
 std::string pronOf(PronBuilderJa& builder, const char* spoken) {
     const Ref<WordInfo> word(new WordInfo("word", spoken));
     const Array<String> prons = builder.getPron(word.get());

@@ -12,7 +12,8 @@ std::string convert(const String& text, char target, bool expandLongVowels = fal
         .utf8();
 }
 
-// By code points: an editor may have changed kana in the table into others that look the same.
+// Kana are compared by code points, since an editor may have replaced some in the table by others
+// that look the same.
 TEST(SyntaxTableJa, knowsEachKanaInBothScripts) {
     const char16_t small[] = {0x30A1, 0x30A3, 0x30A5, 0x30A7, 0x30A9, 0x30E3, 0x30E5, 0x30E7};
     constexpr int kToHiragana = 0x60;
@@ -27,7 +28,7 @@ TEST(SyntaxTableJa, knowsEachKanaInBothScripts) {
         const String one = text({c});
         const std::string romaji = convert(one, 'r');
         singles += (singles.empty() ? "" : " ") + (romaji == one.utf8() ? "-" : romaji);
-        // Only the last ones have no hiragana of their own.
+        // Only the last kana have no hiragana.
         const bool hasHiragana = romaji != one.utf8() && c < 0x30F4;
         if (hasHiragana) {
             EXPECT_EQ(convert(one, 'h'), text({c - kToHiragana}).utf8()) << c;

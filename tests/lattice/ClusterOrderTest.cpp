@@ -9,7 +9,8 @@ namespace {
 
 using Order = std::vector<std::vector<bool>>;
 
-/// Some clusters come before a neighbour that has a lower number, or even before one another.
+/// In this order, some clusters come before neighbours with a lower number, or even before each
+/// other.
 Array<Array<int>> randomSuccessors(std::mt19937& random, int n) {
     const auto below = [&](int limit) { return static_cast<int>(random() % unsigned(limit)); };
     Array<Array<int>> successors(static_cast<unsigned>(n));
@@ -44,7 +45,7 @@ Order orderOf(const Array<Array<int>>& successors) {
     return order;
 }
 
-/// Whether all clusters before `cut` come before all others, and none of these before them.
+/// Whether all clusters up to `cut` come before all others, and none of the others before them.
 bool parts(const Order& order, std::size_t cut) {
     for (std::size_t i = 0; i < cut; ++i) {
         for (std::size_t j = cut; j < order.size(); ++j) {

@@ -22,7 +22,7 @@ Ref<XLattice> graphOf(Lattice& lattice, float scale) {
     return graph;
 }
 
-/// The words of each slot with their probabilities in percent.
+/// Returns the words of each slot with their probabilities in percent.
 std::vector<std::string> slotsOf(const CnfNet& net) {
     std::vector<std::string> texts;
     for (const Ref<CnfNetNodeIterator> slot = net.begin(); !slot->isNull(); slot->next()) {
@@ -43,7 +43,7 @@ Ref<CnfNet> netOf(XLattice& graph, const Array<String>& keepFillers, bool skip, 
 
 TEST(CnfNet, showsWhatElseMayHaveBeenSaid) {
     const Ref<DictBase> dict = dictionary();
-    // Two sentences, both with "two" at the end; one has a pause before it.
+    // Both sentences end with "two". One of them has a pause before it.
     const Ref<Lattice> words = lattice(dict.get(), {{0, kOne, 300, 10},
                                                     {0, kOneLong, 300, 10},
                                                     {300, kTwo, 900},
@@ -65,7 +65,7 @@ TEST(CnfNet, showsWhatElseMayHaveBeenSaid) {
         0);
 }
 
-/// The slots of a `CnfNet`, found by comparing all pairs before each merge.
+/// Finds the slots of a `CnfNet` slowly, by comparing all pairs before each merge.
 std::vector<std::vector<int>> mergeSlots(const Array<CnfNetArc>& arcs, const Dict& dict,
                                          const PrecFunc& order) {
     const auto n = static_cast<std::size_t>(arcs.size());
@@ -171,7 +171,8 @@ TEST(CnfNet, mergesTheMostSimilarSlotsFirst) {
             slots.emplace_back(node.arcXs.begin(), node.arcXs.end());
         }
         ASSERT_EQ(slots, expected) << "round " << round;
-        // Stored networks number the empty alternatives by the first words of their slots.
+        // In stored networks, the numbers of empty alternatives follow from the first word of each
+        // slot.
         WordClusterSet again(graph.get());
         const Ref<CnfNet> whole(new CnfNet(dict.get()));
         whole->intraWordClustering(graph.get(), again, {"uh"});
@@ -198,7 +199,8 @@ TEST(CnfNet, mergesTheMostSimilarSlotsFirst) {
                 }
             }
         }
-        // What stands later never comes first, unless it comes behind as well.
+        // A later slot must not have to come before an earlier one, unless the earlier one has to
+        // come before it, too.
         for (std::size_t p = 0; p < slots.size(); ++p) {
             for (std::size_t q = p + 1; q < slots.size(); ++q) {
                 const int earlier = slots[p][0], later = slots[q][0];
@@ -308,7 +310,7 @@ TEST(CnfNet, givesWordsTheirConfidence) {
     };
     put(kOneLong, 0, 28);
     put(kTwo, 30, 89);
-    put(kTwo, 89, 95);  // Touches it in one frame.
+    put(kTwo, 89, 95);  // Overlaps with it in one frame.
     put(kOne, 5, 28, true);
     EXPECT_EQ(net->setHypoConfidences(hypo.get()), 2);
     std::vector<int> confidences;

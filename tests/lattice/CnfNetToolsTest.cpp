@@ -23,7 +23,7 @@ struct Word {
 
 constexpr int kGap = LatticeIndexNULL;
 
-/// Each slot lasts ten frames.
+/// Makes a network in which each slot lasts ten frames.
 Ref<CnfNet> netOf(Dict* dict, const std::vector<std::vector<Word>>& slots) {
     const Ref<CnfNet> net(new CnfNet(dict));
     for (const std::vector<Word>& words : slots) {
@@ -62,7 +62,7 @@ TEST(CnfNet, isMadeFast) {
     const Ref<Lattice> words = lattice(
         dict.get(), {{0, kOne, 100}, {0, kTwo, 120}, {100, kThree, 200}, {120, kFour, 200}});
     const Ref<XLattice> graph(new XLattice(words.get(), 1, 1, 0, 0, 0, true));
-    // Without exit arcs.
+    // Removes the exit arcs.
     graph->arcs.resize(4);
     graph->nodes.resize(4);
     graph->nodes[3].outArcs.resize(0);
@@ -77,7 +77,7 @@ TEST(CnfNet, isMadeFast) {
     EXPECT_THAT(slots({}, true), ElementsAre("one128 two64 -64 ", "four128 three128 "));
     EXPECT_EQ(messageOf([&] { slots({"huh"}, true); }), "unknown word huh used in keepFillers");
 
-    // Two pronunciations, one of them over both slots; what has no probability stays out.
+    // One of the two pronunciations covers both slots. Words with a probability of 0 are left out.
     XLatticeArc whole = graph->arcs[1];
     whole.dictX = kOneLong;
     whole.rightX = 3;
@@ -145,7 +145,7 @@ TEST(CnfNet, countsConfusions) {
     EXPECT_EQ(net->getConfusionDensity(new Hypo(dict.get())), 0);
 }
 
-/// Answers with the first feature.
+/// Always returns the first feature.
 class FakeClassifier : public Classifier {
 public:
     void eval(Matrix<float>& out, const Matrix<float>& in) override {

@@ -39,7 +39,8 @@ Ref<XLattice> graphOf(const std::vector<Arc>& arcs, Dict* dict) {
     return new XLattice(lattice(dict, arcs).get(), 1, 1, 0, 0, 0, true);
 }
 
-/// "one" or a noise, "two", "three"; the machine wants "one two" or "two".
+/// The lattice has "one" or a noise, then "two" and "three". The machine accepts "one two" and
+/// "two".
 class LatticeSearchTest : public testing::Test {
 protected:
     Ref<DictBase> dict = dictionary();
@@ -64,7 +65,7 @@ TEST_F(LatticeSearchTest, findsTheBestSentenceOfAMachine) {
     EXPECT_EQ(hypo->finalCost, ModelScore(2));
     EXPECT_TRUE(hypo->endsInLastFrame);
     EXPECT_EQ(textOf(*best(0.1f, 1)), "uh:0-2 two:3-8 ");
-    // What must not end doesn't at any weight.
+    // If a sentence can't end in a state, this holds for all weights.
     fsm->setCost(2, WORSTSCORE);
     EXPECT_EQ(best(0.1f, 1)->items.size(), 0);
     EXPECT_EQ(best(0.1f, 1)->finalCost, WORSTSCORE);
@@ -124,7 +125,8 @@ TEST_F(LatticeSearchTest, isMergedAndRelabelled) {
     EXPECT_EQ(words->nodesAt(4)->getNode().state, 2u);  // Behind "two".
     EXPECT_EQ(words->nodesAt(4)->getNode().cost, ModelScore(2 * 10 + 3));
 
-    // Marks within a frame, the first of them twice: one is left of each.
+    // Punctuation marks follow each other in a frame, and one of them is there twice. Only one of
+    // each is left.
     const auto marked = [&](const std::vector<Arc>& arcs) {
         const Ref<Lattice> result = lattice(dict.get(), arcs);
         for (const Arc& arc : arcs) {
@@ -147,7 +149,7 @@ TEST_F(LatticeSearchTest, isMergedAndRelabelled) {
         return graph->getArcN();
     };
     EXPECT_EQ(arcN(), 5);
-    // The same where others have them the other way round.
+    // Another lattice has the marks in reverse order.
     words->merge(marked({{0, kOne, 30},
                          {30, kThree, 31, 0, 0, true},
                          {31, kFour, 32, 0, 0, true},
@@ -155,7 +157,7 @@ TEST_F(LatticeSearchTest, isMergedAndRelabelled) {
                      .get());
     EXPECT_EQ(arcN(), 6);
 
-    // A word that the machine forbids doesn't keep the cost that it had.
+    // If the machine forbids a word, its old cost must not stay.
     words = lattice(dict.get(), {{0, kOne, 90, 10, 77}});
     fsm = QEL::graphOf(dict->getVocab().get(), {{0, "one", WORSTSCORE.raw(), 1}}, {{1, 0}});
     words->changeFsmStates(fsm.get(), ModelScore(1), ModelScore(1), ModelScore(0), ModelScore(0));
@@ -174,15 +176,15 @@ TEST_F(LatticeSearchTest, isRescored) {
     EXPECT_EQ(graph->arcs[2].cost, 10);
     EXPECT_EQ(graph->arcs[4].cost, 0.5f);
     graph->computePosteriors(1);
-    // 10 + 1 + 2 against 8 + 0.5 + 10.
+    // The costs of the paths are 10 + 1 + 2 and 8 + 0.5 + 10.
     EXPECT_NEAR(std::exp(graph->arcs[0].logpost), 1 / (1 + std::exp(5.5)), 1e-5);
 
-    // An empty lattice leaves nothing of it, and needs no machine.
+    // An empty lattice leaves the graph empty. It needs no machine.
     graph->buildFull(Ref<Lattice>(new Lattice(dict.get())).get(), fsm.get(), 1, 1, 0, 0, 0, 1, 0,
                      true, FSMSTATENULL);
     EXPECT_EQ(graph->getNodeN() + graph->getArcN(), 0);
 
-    // With one state each, the better one takes the place of the other.
+    // If only one state is kept for each node, the better one replaces the other.
     words->arcAt(words->nodesAt(0)->arcs()->getArcIndex()).score = ModelScore(12);
     const Ref<XLattice> narrow = rescored(1);
     EXPECT_THAT(arcsOf(*narrow), testing::Contains("0>- uh"));
@@ -260,7 +262,7 @@ TEST(XLattice, isDrawn) {
         "len=\"5.00\"]\n"
         "3 [label=\"9\"]\n{ rank=same; 1; 2 }\n}\n");
 
-    // From a later frame on, the words that lead there are drawn without the nodes before it.
+    // When only later frames are drawn, words that lead there have no node where they begin.
     const Ref<StringWriter> end = StringWriter::construct();
     graph->toGraphvizFormat(end.get(), 1, 2);
     EXPECT_STREQ(
@@ -296,7 +298,7 @@ TEST(XLattice, isMerged) {
         }
     }
 
-    // A longer graph leaves nodes behind the end. Nothing can join them.
+    // The graph was longer before and has nodes left behind its end. They can't be joined.
     const Ref<XLattice> longer = graphOf({{0, kOne, 150}, {150, kTwo, 190}}, dict.get());
     const Ref<XLattice> merged(new XLattice(graph.get(), true));
     const int nodeN = merged->getNodeN();

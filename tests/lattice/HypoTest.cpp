@@ -31,7 +31,8 @@ TEST(Hypo, keepsWordsInTheOrderOfTheirFrames) {
     EXPECT_EQ(hypo->toString(), "<Hypo>\n</Hypo>");
     EXPECT_EQ(put(*hypo, 0, 10, 20), 0);
     EXPECT_EQ(put(*hypo, 1, 0, 9), 0);
-    EXPECT_EQ(put(*hypo, 2, 10, 20), 1);  // Before the one with the same frames.
+    // The new item stands before the one with the same frames.
+    EXPECT_EQ(put(*hypo, 2, 10, 20), 1);
     hypo->finalCost = ModelScore(4);
     EXPECT_EQ(hypo->getScore(), ModelScore(6));
     EXPECT_EQ(hypo->getCost(), ModelScore(7));
@@ -56,7 +57,7 @@ TEST(Hypo, isStored) {
     hypo->finalCost = ModelScore::fromRaw(-3);
     const std::string bytes = written([&](ObjectOutputStream* out) { hypo->write(out); });
 
-    // The reader has other words.
+    // The vocabulary of the reader has other words.
     const Ref<DictBase> dict = dictionary({"zero", "one"});
     const Ref<Hypo> again = Hypo::readAndConstruct(streamOver(bytes).get(), dict.get());
     ASSERT_EQ(again->items.size(), 3);

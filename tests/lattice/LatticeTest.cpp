@@ -48,10 +48,10 @@ TEST(Lattice, removesWhatCanNoLongerBeReached) {
     EXPECT_EQ(lattice.nodesAt(9)->getSize(), 0);
     EXPECT_EQ(lattice.nodesAt(12)->getSize(), 0);
     EXPECT_EQ(lattice.nodeAt(end).fanIn, 1);
-    EXPECT_EQ(nodeAt(lattice, 20), a);  // The place that came free last.
+    EXPECT_EQ(nodeAt(lattice, 20), a);  // The place that was freed last is used first.
 }
 
-// As deep as a quarter of an hour of speech.
+// The chain is as long as that of a quarter of an hour of speech.
 TEST(Lattice, removesLongChains) {
     const Ref<Lattice> owner(new Lattice(dictionary().get()));
     Lattice& lattice = *owner;
@@ -77,7 +77,8 @@ TEST(Lattice, isStored) {
     const Ref<Lattice> again = Lattice::readAndConstruct(streamOver(bytes).get(), dict.get());
     const Ref<LatticeArcIterator> arcs = again->nodesAt(0)->arcs();
     ASSERT_EQ(arcs->getSize(), 2);
-    EXPECT_EQ(arcs->getArc().word, 2);  // Each reading turns the chains round.
+    // Each time the lattice is read, the order of the arcs is reversed.
+    EXPECT_EQ(arcs->getArc().word, 2);
     EXPECT_EQ(arcs->toString(),
               "<LatticeArc word=\"three\" index=\"2\" isFiller=\"F\" isAutoPunct=\"F\" "
               "score=\"4.000000\" cost=\"1.000000\" to=\"1\"/>");

@@ -9,7 +9,7 @@
 
 namespace QEL::sample {
 
-/// "one" has two pronunciations, "uh" is a noise. Entries have the numbers of their rows.
+/// "one" has two pronunciations, and "uh" is a noise. The number of an entry is that of its row.
 inline Ref<DictBase> dictionary() {
     const Ref<Vocab> vocab(new VocabBase(true));
     const Ref<DictBase> dict(new DictBase(
@@ -31,7 +31,7 @@ inline Ref<DictBase> dictionary() {
 inline constexpr int kOne = 0, kOneLong = 1, kTwo = 2, kThree = 3, kNoise = 4, kFour = 5;
 
 struct Arc {
-    int from;  ///< Frame and state of the node in one: 12 is state 2 in frame 1.
+    int from;  ///< The frame and state of a node as one number: 12 is state 2 in frame 1.
     int word;
     int to;
     int score = 0;
@@ -44,7 +44,7 @@ inline int node(Lattice& lattice, int place) {
                            LatticeIndexNULL);
 }
 
-/// One arc a row. The nodes of the last frame may end the utterance.
+/// Makes a lattice of these arcs. The utterance may end at the nodes of the last frame.
 inline Ref<Lattice> lattice(Dict* dict, const std::vector<Arc>& arcs) {
     const Ref<Lattice> result(new Lattice(dict));
     for (const Arc& arc : arcs) {
@@ -60,7 +60,7 @@ inline Ref<Lattice> lattice(Dict* dict, const std::vector<Arc>& arcs) {
     return result;
 }
 
-/// Of some nodes in each frame that has any, all on ways to the last frame.
+/// Makes a random lattice of about `nodeN` nodes. The last frame can be reached from all of them.
 inline Ref<Lattice> randomLattice(std::mt19937& random, Dict* dict, int frameN, int nodeN) {
     const auto below = [&](int n) { return static_cast<int>(random() % static_cast<unsigned>(n)); };
     std::vector<int> places{0};

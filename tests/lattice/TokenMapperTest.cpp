@@ -59,7 +59,7 @@ TEST(TokenMapper, isStored) {
         TokenMapper::readAndConstruct(streamOver(damaged).get())->toString();
     });
 
-    // As older files have them, with 16 bits a word.
+    // Older files have 16 bits for each word.
     const int none = LatticeIndexNULL;
     const std::string old =
         streamBytes(char{0}, char{2}, 0, 0, 0, char{2}, -1, 1, 0, none, 2, 5, short{5}, none, 6,
@@ -92,7 +92,7 @@ TEST(TokenMapper, ratesWordsByTheirParts) {
     hear(sample::kOne, 0.8f, 10, 29);
     hear(sample::kTwo, 0.7f, 10, 29);
     hear(sample::kTwo, 0.7f, 12, 28);
-    hear(sample::kFour, 0.5f, 0, 12);  // Mostly before it.
+    hear(sample::kFour, 0.5f, 0, 12);  // Most of this word is before the other one.
     hear(sample::kFour, 0.25f, 0, 20);
     net->arcs.pushBack(CnfNetArc::makeEmpty(1, 10, 29));
 

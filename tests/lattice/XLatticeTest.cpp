@@ -20,7 +20,7 @@ Ref<XLattice> graphOf(Lattice& lattice, float lmWeight = 1, float lmPenalty = 0)
     return new XLattice(&lattice, 1, lmWeight, lmPenalty, 0.5f, 0, true);
 }
 
-/// Start, end and word of each arc.
+/// Returns the beginning, end and word of each arc.
 std::vector<std::string> arcsOf(const XLattice& graph) {
     std::vector<std::string> texts;
     for (const XLatticeArc& arc : graph.arcs) {
@@ -33,7 +33,7 @@ std::vector<std::string> arcsOf(const XLattice& graph) {
 
 TEST(XLattice, isBuiltFromALattice) {
     const Ref<DictBase> dict = dictionary();
-    // Two nodes in the first frame, a way that begins nowhere, and punctuation in the last one.
+    // The first frame has two nodes, one path has no beginning, and the last frame has punctuation.
     const Ref<Lattice> words = lattice(dict.get(), {{0, kTwo, 50, 7, 100},
                                                     {1, kNoise, 50, -3, 1},
                                                     {22, kThree, 50},
@@ -55,7 +55,8 @@ TEST(XLattice, isBuiltFromALattice) {
     EXPECT_EQ(graph->arcs[3].getToX(*graph), 9);
     EXPECT_EQ(graph->arcs[2].getToX(*graph), 8);
 
-    // Without weight the language says nothing, but what must not end still doesn't.
+    // With a weight of 0, the language doesn't count. But if a sentence can't end in a state, this
+    // still holds.
     words->nodeAt(words->getFirstNode(9)).cost = WORSTSCORE;
     const Ref<XLattice> deaf = graphOf(*words, 0);
     EXPECT_THAT(arcsOf(*deaf),
@@ -81,7 +82,7 @@ TEST(XLattice, isBuiltFromAHypothesis) {
               "HypoIterator::getFrom");
 }
 
-/// Posteriors by listing all ways from the start to the end.
+/// Computes the posteriors by listing all paths from the beginning to the end.
 std::vector<double> posteriorsByPaths(const XLattice& graph, double scale) {
     std::vector<double> sums(static_cast<std::size_t>(graph.getArcN()));
     double total = 0;
@@ -151,7 +152,7 @@ TEST(XLattice, prunesWhatIsImprobable) {
     graph->computePosteriors(1);
     EXPECT_EQ(graph->prune(0.01f), 2);
     EXPECT_THAT(arcsOf(*graph), ElementsAre("0>2 uh", "0>1 one", "1>2 two", "2>3 (exit cost)"));
-    EXPECT_EQ(graph->prune(0.99f), 4);  // No way is that sure.
+    EXPECT_EQ(graph->prune(0.99f), 4);  // No path has such a high probability.
     EXPECT_EQ(graph->getNodeN(), 1);
     EXPECT_EQ(Ref<XLattice>(new XLattice(graph.get(), false))->prune(0.5f), 0);
 }
@@ -171,7 +172,7 @@ TEST(XLattice, selectsPosteriorsByRank) {
         sorted.push_back(static_cast<double>(arc.logpost));
         graph->addArc(arc);
     }
-    // Arcs on no path have no posterior.
+    // Arcs that aren't on a path have no posterior.
     XLatticeArc deadEnd;
     deadEnd.leftX = 0;
     deadEnd.rightX = 1;
@@ -192,7 +193,7 @@ TEST(XLattice, knowsWhatFollowsWhat) {
     const Ref<DictBase> dict = dictionary();
     const Ref<XLattice> graph = graphOf(
         *lattice(dict.get(), {{0, kOne, 30}, {0, kTwo, 40}, {30, kThree, 90}, {40, kFour, 90}}));
-    // Nodes: the start, frames 3 and 4, frame 9 and the end.
+    // The nodes are the beginning, frames 3 and 4, frame 9 and the end.
     EXPECT_TRUE(graph->isConnected());
     EXPECT_TRUE(graph->isConnected(3, 3));
     EXPECT_FALSE(graph->isConnected(1, 2));
@@ -220,7 +221,7 @@ TEST(XLattice, knowsWhatFollowsWhat) {
     EXPECT_EQ(before[0], 0xFFFF);
     EXPECT_EQ(behind[2], 0xFFFF);
 
-    // The same graph with its inner nodes exchanged.
+    // The same graph, but two inner nodes have exchanged their numbers.
     std::swap(graph->nodes[1], graph->nodes[2]);
     for (XLatticeArc& arc : graph->arcs) {
         for (int* end : {&arc.leftX, &arc.rightX}) {

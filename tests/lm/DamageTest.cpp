@@ -12,7 +12,7 @@
 namespace QEL {
 namespace {
 
-/// Asks for what decoders ask, with words that the model has and others.
+/// Calls the functions that decoders use, with words of the model and others.
 void useModel(LanguageModel* lm) {
     const unsigned int n = std::min(lm->vocab->getSize(), 12u) + 1;
     Array<ModelScore> line;

@@ -15,14 +15,14 @@ namespace {
 
 constexpr ModelScore kWordCost = ModelScore::fromRaw(100);
 
-/// A piece of an utterance: a word that was dictated, or what a rule said.
+/// A part of an utterance: either a word of the dictation, or what a rule has recognised.
 struct Piece {
     std::string rule;
     Sentence words;
 };
 using Pieces = std::vector<Piece>;
 
-/// Lists all ways to say a sentence, with their costs, for models without outer grammars.
+/// Lists all ways to say a sentence, with their costs. For models without outer grammars.
 class Listing {
 public:
     Listing(LanguageModel* lm, std::size_t historySize, std::map<std::string, Language> rules,
@@ -38,7 +38,7 @@ public:
         forEachSplit(sentence, pieces, costs);
         return costs;
     }
-    /// The cost of one way to say it, or `WORSTSCORE`.
+    /// Returns the cost of one way to say the sentence, or `WORSTSCORE`.
     ModelScore costOf(const Pieces& pieces) const {
         Words history(historySize_, lm_->vocab->getIndex("<s>"));
         ModelScore sum(0);
@@ -88,7 +88,8 @@ private:
 
 using Path = Array<unsigned long long>;
 
-/// Calls f(states, cost) for each path that reads the sentence, with the exit cost.
+/// Calls f(states, cost) for each path that accepts the sentence. The cost contains that of ending
+/// there.
 template <class F>
 void forEachPath(const Fsm& fsm, const Sentence& sentence, Path& states, ModelScore cost, F f) {
     const auto at = static_cast<std::size_t>(states.size()) - 1;
@@ -129,7 +130,7 @@ Pieces piecesOf(const Ref<IRuleParse>& parse) {
     return pieces;
 }
 
-/// Words a, b and d, rule tokens for one rule of two, and N-grams of them all.
+/// Makes a model with the words a, b and d, the tokens of two rules, and N-grams of all these.
 Ref<LmNgram8Linear> modelWithRules(unsigned seed, int order) {
     build::NgramTable table = RandomNgrams(seed).table(order, 7);
     table.words = {"<s>", "</s>", "<UNK>", "a", "d", "b", "<g.r0>"};
@@ -155,14 +156,14 @@ void expectWhatListingSays(unsigned seed, bool determinized) {
         {"c"});
 
     for (Sentence sentence : allSentences(3)) {
-        // The model alone knows this word.
+        // Only the model has this word, not the rules.
         if (sentence.size() == 3 && sentence[1] == "a") sentence[1] = "d";
         std::set<int> costs;
         Path states{fsm->initial()};
         forEachPath(*fsm, sentence, states, ModelScore(0), [&](const Path& path, ModelScore cost) {
             costs.insert(cost.raw());
             if (sentence.empty()) return;
-            // A rule that is said thrice looks like one that goes on.
+            // If a rule is said three times in a row, it looks like one that goes on.
             const std::string last = fsm->toString(path.back()).utf8();
             if (last.find("r0>::<g.r0") != last.npos || last.find("r1>::<g.r1") != last.npos)
                 return;
@@ -196,7 +197,7 @@ Ref<GrammarSet> grammarOf(const char* text) {
     return set;
 }
 
-/// The cheapest cost of a sentence, or `WORSTSCORE`, with the parse of that path.
+/// The lowest cost of a sentence, or `WORSTSCORE`, and the parse of that path.
 struct Best {
     ModelScore cost = WORSTSCORE;
     std::string parse;
@@ -259,10 +260,10 @@ TYPED_TEST(OuterGrammarTest, letsTextStandInsideRules) {
               "RuleParse(<TEXT>, RuleSequence([RuleToken(\"b\"), RuleToken(\"a\")])), "
               "RuleTag(RuleToken(\"stop\"), \"t\")])]))");
     EXPECT_EQ(whole.partialParse, whole.parse);
-    // "stop" could still follow.
+    // The sentence isn't complete, since "stop" could still follow.
     EXPECT_TRUE(best({"note", "b"}).partialParse.empty());
 
-    // A transition that comes later counts as well.
+    // A transition that is set later also takes effect.
     this->fsm->setGrammarToLmTransition("stop", {}, String());
     EXPECT_EQ(best({"a"}).cost, cost({"a"}));
     const unsigned long long start = this->fsm->initial();
@@ -293,7 +294,7 @@ TYPED_TEST(OuterGrammarTest, letsRulesStandInsideTextInsideRules) {
               "RuleToken(\"c\")])), RuleToken(\"a\")]))]))");
     EXPECT_EQ(bestOf(*this->fsm, {"note", "c"}).cost, WORSTSCORE);
 
-    // States from before lead nowhere, or on in the text.
+    // States of the old machine lead either nowhere or on in the text.
     Path states{this->fsm->initial()};
     for (const char* word : {"note", "b"}) {
         const Ref<FsmArcIterator> arcs = this->fsm->arcs(states.back());
@@ -301,7 +302,8 @@ TYPED_TEST(OuterGrammarTest, letsRulesStandInsideTextInsideRules) {
         states.pushBack(arcs->next);
     }
     this->fsm->setOuterGrammarSet(nullptr);
-    if (std::is_same_v<TypeParam, FsmHybrid3o>) {  // The other one numbers its states anew.
+    // The other machine gives its states new numbers.
+    if (std::is_same_v<TypeParam, FsmHybrid3o>) {
         EXPECT_FALSE(this->fsm->arcs(states[0])->begin());
         EXPECT_FALSE(this->fsm->arcs(states[1])->begin());
         EXPECT_TRUE(this->fsm->arcs(states[2])->begin());
@@ -326,13 +328,13 @@ TEST_F(FsmHybridTest, walksAllArcsInOrder) {
     for (bool more = arcs->begin(); more; more = arcs->nextArc(false)) {
         labels.push_back(lm->vocab->getWord(arcs->inpLabel).utf8());
     }
-    // The first word is switched off, "c" begins both rules, and their tokens are no words.
+    // The first word is switched off. "c" begins both rules. The tokens of rules aren't words.
     EXPECT_EQ(labels, (std::vector<std::string>{"</s>", "<UNK>", "a", "d", "b", "c", "c"}));
     EXPECT_EQ(arcs->size(), 7);
     EXPECT_FALSE(arcs->seekLabel(lm->vocab->getIndex("<g.r0>")));
     EXPECT_FALSE(arcs->seekLabel(99999));
 
-    // A copy goes on by itself, and others don't disturb it.
+    // The copy goes on by itself, whatever happens to the other iterator.
     const unsigned int c = lm->vocab->getIndex("c");
     ASSERT_TRUE(arcs->seekLabel(c));
     const unsigned long long first = arcs->next;
@@ -343,7 +345,7 @@ TEST_F(FsmHybridTest, walksAllArcsInOrder) {
     EXPECT_FALSE(copy->nextArc(true));
     EXPECT_EQ(arcs->next, first);
 
-    // The look-ahead says what the arcs cost.
+    // The look-ahead must give the same costs as the arcs.
     Array<unsigned int> words;
     for (unsigned int word = 0; word < lm->vocab->getSize() + 2; ++word) words.pushBack(word);
     const unsigned long long inside = first;
@@ -360,7 +362,7 @@ TEST_F(FsmHybridTest, walksAllArcsInOrder) {
         }
     }
     EXPECT_FALSE(fsm->arcs(inside)->getAllScores(nullptr));
-    // Words join while iterators live.
+    // The vocabulary gets a new word while there are iterators.
     const unsigned int joined = lm->vocab->put("joined");
     ASSERT_TRUE(arcs->seekLabel(joined));
     EXPECT_EQ(arcs->getAllScores(nullptr)->costs[joined], arcs->cost);
@@ -372,7 +374,8 @@ TEST_F(FsmHybridTest, tellsWhatCanFollow) {
     EXPECT_EQ(machine.getEmbeddedGrammarEntryArcN(), 0);
     machine.setGrammarSet(set.get(), false);
     machine.setLmWordActivation("<s>", false);
-    // "</s>", "<UNK>", "a", "b" and "d": only rules say "c", and their tokens are no words.
+    // The words are "</s>", "<UNK>", "a", "b" and "d". "c" only occurs in rules, and the tokens of
+    // rules aren't words.
     EXPECT_EQ(machine.getLmArcN(), 5);
     EXPECT_EQ(machine.getLmIteratorBegin(), 1);
     EXPECT_EQ(machine.getEmbeddedGrammarEntryArcN(), 2);
@@ -382,7 +385,7 @@ TEST_F(FsmHybridTest, tellsWhatCanFollow) {
     }
     EXPECT_EQ(machine.getLmIteratorBegin(), size);
 
-    // The cheapest way into a rule counts for the words in it.
+    // For the words of a rule, the cheapest way into the rule counts.
     machine.useCarryForwardCost(true);
     FsmHybridState inside;
     inside.words = {0, lm->vocab->getIndex("<g.r0>")};
@@ -398,7 +401,7 @@ TEST_F(FsmHybridTest, chargesForRules) {
         const unsigned int words[] = {0, lm->vocab->getIndex(token), 1};
         return LanguageModel::toCost(lm->score(words, 2));
     };
-    // A default reaches rules that the model lacks, also when it changes.
+    // The default cost also holds for rules that the model lacks, even when it is changed.
     fsm->setGrammarRuleTransitionCost(String(), ModelScore(1));
     fsm->setGrammarSet(set.get(), false);
     fsm->setGrammarRuleTransitionCost(String(), five);
@@ -410,7 +413,7 @@ TEST_F(FsmHybridTest, chargesForRules) {
     EXPECT_EQ(costOf({"c", "c"}), entering + entering + rest("<g.r0>"));
     EXPECT_EQ(costOf({"c", "a"}), five + five + rest("<g.r1>"));
 
-    // Weight 0 forbids words, and nothing that is added allows them again.
+    // A weight of 0 forbids words. Adding other costs must not allow them again.
     fsm->setGrammarSet(grammarOf("grammar g; public <r0> = /0/ y | /1/ c (/0/ y | /1/ c);").get(),
                        false);
     EXPECT_LT(costOf({"c", "c"}), WORSTSCORE);
@@ -427,7 +430,7 @@ TEST_F(FsmHybridTest, staysAsItWasWhenAGrammarFails) {
     EXPECT_TRUE(fsm->isDeterminized());
     const ModelScore cost = costOf({"c", "a"});
     EXPECT_LT(cost, WORSTSCORE);
-    // The machine's names for rules are no words.
+    // The names that the machine has for rules aren't words.
     EXPECT_EQ(costOf({"g.r0"}), WORSTSCORE);
     const Ref<GrammarSet> broken = grammarOf("grammar g; public <r> = <gone.x>;");
     EXPECT_THROW(fsm->setGrammarSet(broken.get(), false), Exception);
@@ -501,7 +504,7 @@ TEST_F(FsmHybridTest, countsTheWeightOfAPhraseThatTextFollows) {
             EXPECT_EQ(costOf({"ask", "a"}) - beforeText, weight);
             EXPECT_EQ(costOf({"ask", "ask"}) - beforeRule, weight + weight);
 
-            // The look-ahead says what the arcs cost.
+            // The look-ahead must give the same costs as the arcs.
             const Array<unsigned int> words{lm->vocab->getIndex("a"), lm->vocab->getIndex("ask")};
             const Ref<FsmArcIterator> start = fsm->arcs(fsm->initial());
             for (bool more = start->seekLabel(words[1]); more; more = start->nextArc(true)) {
@@ -607,7 +610,7 @@ TEST(FsmHybrid4o, readsStatesFromText) {
         "RuleParse(<dictation>, RuleSequence([RuleToken(\"a\")]))");
 }
 
-/// What a machine keeps of its settings shows in its stored form.
+/// Checks the settings of a machine by its stored form.
 template <class Machine>
 std::string storedForm(const Machine& fsm) {
     return written([&](ObjectOutputStream* out) { fsm.write(out); });

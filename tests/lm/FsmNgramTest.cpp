@@ -18,7 +18,7 @@ protected:
         VocabBase::registerClassForDeserialization();
     }
 
-    /// Walks a few words and compares arcs and exits with what the model says.
+    /// Goes through some words and compares the costs of arcs and ends with those of the model.
     template <class Machine>
     void expectModelCosts(const Machine& fsm) {
         SCOPED_TRACE(Machine::classInfo()->name);
@@ -63,7 +63,7 @@ TEST_F(FsmNgramTest, costsWhatTheModelSays) {
     expectModelCosts(FsmBigram(lm.get()));
     expectModelCosts(FsmTrigram(lm.get()));
     expectModelCosts(Fsm4gram(lm.get()));
-    // Iterators live on while words join.
+    // Iterators stay valid when words are added.
     const Ref<FsmTrigram> fsm(new FsmTrigram(lm.get()));
     const Ref<FsmArcIterator> arcs = fsm->arcs(fsm->initial());
     const Ref<ScoreLine> line = arcs->getAllScores(nullptr);
@@ -145,7 +145,7 @@ TEST(LanguageModel, keepsItsWordsInANewVocabulary) {
     EXPECT_EQ(lm->vocab, more);
 }
 
-/// Gives -2 to each word, by the longest N-gram.
+/// A model in which each word has the score -2. The longest N-gram decides.
 class FlatModel : public LmNgram32 {
 public:
     using LmNgram32::LmNgram32;

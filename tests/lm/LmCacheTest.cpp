@@ -20,7 +20,7 @@ std::vector<std::string> texts(const Array<String>& words) {
     return result;
 }
 
-/// Counts how often it is asked.
+/// Counts how often it is asked for a score.
 class CountingModel : public LmNgram32 {
 public:
     using LmNgram32::LmNgram32;
@@ -37,7 +37,7 @@ TEST(LmScoreCache, remembersScoresByTheirWords) {
     const Ref<CountingModel> lm(new CountingModel(vocab.get()));
     const Ref<LmScoreCache> cache(new LmScoreCache(lm.get(), 100, 3));
     EXPECT_EQ(cache->toString().indexOf("cacheSize=\"113\" orderN=\"3\""), 14);
-    // These numbers were one and the same in keys of 16 bits a word.
+    // With 16 bits for each word, these histories would have the same key.
     const Words histories[] = {{7}, {0, 7}, {1, 7}, {65537, 7}, {1, 65543}, {0, 0, 7}};
     for (int round = 0; round < 2; ++round) {
         for (const Words& words : histories) {
@@ -128,7 +128,7 @@ TEST(LmMultiwordMap, cachesScoresWhenManyWordsNeedThem) {
     map->resetCache(3);
     ASSERT_EQ(caches().size(), 1);
     EXPECT_GE(caches()[0]->toString().indexOf("cacheSize=\"16369\""), 0);
-    // The cache isn't stored.
+    // The cache isn't part of the stored form.
     const std::string bytes = written([&](ObjectOutputStream* out) { map->write(out, false); });
     EXPECT_EQ(bytes.find("LmScoreCache"), bytes.npos);
 }
@@ -166,7 +166,8 @@ TEST_F(LmBigramCacheTest, expectsWhatWasSaid) {
         const Ref<LmBigramCache> cache(new LmBigramCache(lm_.get(), 8, 0.25f, 0.5f, common));
         const unsigned int none[] = {3, 4};
         EXPECT_EQ(cache->score(none, 1), lm_->score(none, 1));
-        // Half full: half the weight. The history w6 was followed by w7 twice and by w3 once.
+        // The cache is half full, so it has half its weight. After w6, there was w7 twice and w3
+        // once.
         cache->setCacheContent({"w6", "w7", "w6", "w3", "w8", "w9", "w6", "w7"});
         double commonMass = 0;
         for (unsigned int word = 0; word < common; ++word)
@@ -185,7 +186,7 @@ TEST_F(LmBigramCacheTest, expectsWhatWasSaid) {
             const double pair = followers.count(word) ? followers.at(word) / 3.0 : 0;
             const double cached = 0.25 * single + 0.75 * pair;
             const double expected = std::log10(0.25 * cached + 0.75 * pow10(lm_->score(words, 1)));
-            // The tables of powers and logarithms are coarse, most of all near a thousandth.
+            // The tables of powers and logarithms aren't exact, above all near 0.001.
             const double tolerance = 0.31;
             EXPECT_NEAR(cache->score(words, 1), expected, tolerance) << word;
             EXPECT_NEAR(line[word].toFloat(), -expected, common ? 0.005 : tolerance) << word;
@@ -203,7 +204,7 @@ TEST_F(LmBigramCacheTest, checksItsNumbers) {
     EXPECT_EQ(messageOf([&] { make(3, 1.5f, 0.1f); }),
               "Unigram/bigram weighting factor a1 needs to be in range [0.0,1.0]");
     for (unsigned int n : {0u, 65536u}) EXPECT_THROW(make(n, 1, 1), IllegalArgumentException);
-    // A weight above 1 makes probabilities negative: those are no longer expected at all.
+    // With a weight above 1, probabilities can become negative. Such words count as impossible.
     const Ref<LmBigramCache> cache = make(1, 0, 5);
     cache->addWordPair(3, 4);
     const unsigned int words[] = {5, 6};

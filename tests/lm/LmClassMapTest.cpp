@@ -26,7 +26,8 @@ protected:
 };
 
 TEST_F(LmClassMapTest, movesWordsToClassesAndBack) {
-    // With many words few moves are listed, with few words none.
+    // With many words, the few that have moved are kept in a list; with few words, there is a table
+    // of all.
     for (int more : {0, 1000}) {
         SCOPED_TRACE(more);
         const Ref<Vocab> words = wordsOfModel();
@@ -41,7 +42,7 @@ TEST_F(LmClassMapTest, movesWordsToClassesAndBack) {
         map->setMap("w5", "w4", -0.5f);
         EXPECT_EQ(scoreOf(map, "anna"), ofClass - 1.0f);
         EXPECT_EQ(scoreOf(map, "w5"), ofClass - 0.5f);
-        // Others still stand for themselves, or for "<UNK>".
+        // Other words still stand for themselves, or for "<UNK>".
         EXPECT_EQ(scoreOf(map, "w4"), ofClass);
         words->put("unheard");
         const unsigned int unk[] = {3, 2};
@@ -80,7 +81,7 @@ TEST_F(LmClassMapTest, acceptsNewWordsWithoutUnk) {
     Array<ModelScore> line;
     map->negScoreLine({}, line);
     EXPECT_EQ(line[4].raw(), 6400);
-    // It can be given to a class, taken back, and stored.
+    // The word can be added to a class, removed again, and stored.
     map->setMap("new", "a", 0);
     map->reset("a");
     EXPECT_EQ(map->score(&index, 0), -25.0f);
@@ -119,7 +120,7 @@ TEST_F(LmClassMapTest, storesMovedWords) {
     const Ref<StringWriter> text = StringWriter::construct();
     map->save(text.get());
     EXPECT_EQ(text->toString(), "\\subsmodel:\n-1.000000 anna w4\n\\end\\\n");
-    // All shares survive as text.
+    // All probabilities must stay the same when they are written as text.
     for (int raw = -2000; raw <= 200; ++raw) {
         const float lprob = ModelScore::fromRaw(raw).toFloat();
         map->load(

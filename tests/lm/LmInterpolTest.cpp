@@ -17,7 +17,7 @@ constexpr float kNan = std::numeric_limits<float>::quiet_NaN();
 class LmInterpolTest : public testing::Test {
 protected:
     LmInterpolTest() {
-        // Has w3 to w9 of the main model under other numbers.
+        // This model has the words w3 to w9 of the main model, with other numbers.
         build::NgramTable table = random_.table(3, 12);
         std::reverse(table.words.begin() + 3, table.words.end());
         user_ = build::makeLanguageModel(table);
@@ -57,8 +57,7 @@ TEST_F(LmInterpolTest, mixesProbabilities) {
             for (unsigned int word = 0; word < 10; ++word) {
                 words.push_back(word);
                 const float expected = mixed(words, lambda, logInt);
-                // A table of logarithms is exact to a hundredth, a share of 8 bits to a
-                // two-hundredth.
+                // A table of logarithms is exact to 0.01, a weight of 8 bits to 0.005.
                 EXPECT_NEAR(lm->score(words.data(), static_cast<int>(words.size()) - 1), expected,
                             0.013);
                 EXPECT_NEAR(line[word].toFloat(), -expected, logInt ? 0.045 : 0.02);
@@ -67,7 +66,7 @@ TEST_F(LmInterpolTest, mixesProbabilities) {
         }
         EXPECT_EQ(lm->perplexity(Ref<LmWordQuery>(new LmWordQuery).get()), 1.0);
 
-        // Without an owner a model can take its second one later, too.
+        // A model without an owner can get its second model later.
         LmInterpol unowned(main_.get(), nullptr, 0.7f, logInt);
         unowned.setLm2(user_.get());
         const unsigned int words[] = {3, 4};
@@ -91,7 +90,7 @@ TEST_F(LmInterpolTest, leavesAModelWithoutShareOut) {
     EXPECT_EQ(line[5], LanguageModel::toCost(user_->score(userWords, 2)));
     EXPECT_EQ(line[2].raw(), 6400);
 
-    // Without second model the main one is all there is.
+    // Without a second model, only the main model counts.
     lm->setLm2(nullptr);
     lm->negScoreLine({3, 4}, line);
     EXPECT_EQ(lm->score(words, 2), main_->score(words, 2));
@@ -138,7 +137,7 @@ TEST_F(LmInterpolTest, movesItsWeightToWhatWasSaid) {
     EXPECT_EQ(lm->adaptLambda(words, 5, 5, 0), lm->lambda);
     EXPECT_EQ(lm->adaptLambda(words, 5, 2, 10), lm->lambda);
 
-    // A word that is impossible for both says nothing.
+    // Nothing can be learnt from a word that is impossible in both models.
     lm->setDefaultLambda(1.0f);
     main_->unigrams.unigramCosts[3] = ModelScore(50);
     const Ref<LmInterpol> single(new LmInterpol(main_.get(), user_.get(), 1.0f, false));
@@ -157,10 +156,10 @@ TEST_F(LmInterpolTest, takesWordsThatNobodyKnows) {
     Array<ModelScore> line;
     lm->negScoreLine({joined}, line);
     ASSERT_EQ(line.size(), 4);
-    // Both models have nothing for it; half of nothing.
+    // Both models have the lowest score for the word, and its weight is a half.
     EXPECT_EQ(line[joined].raw(), 6400 + 77);
     EXPECT_EQ(lm->score(&joined, 0), -25.0f - 77 / 256.0f);
-    // These come from elsewhere.
+    // These numbers belong to no word of the vocabulary.
     const unsigned int foreign[] = {VOCABINDEXNULL, 999999, 2};
     EXPECT_EQ(lm->score(foreign, 2), -25.0f - 77 / 256.0f);
     lm->score(foreign, 1);
@@ -187,7 +186,7 @@ TEST_F(LmInterpolTest, storesItsWeights) {
     const unsigned int words[] = {3, 4, 5};
     EXPECT_EQ(copy->score(words, 2), lm->score(words, 2));
 
-    // Weights that are no numbers, and words that are gone.
+    // Some weights aren't numbers, and some words are missing.
     const std::string odd = streamBytes(3, kNan, true, 2, String("gone"), 0.5f, String("w4"), kNan);
     const Ref<LanguageModel> sound = read(odd, models);
     EXPECT_EQ(dynamicCast<LmInterpol>(sound)->lambda, 0.5f);

@@ -12,7 +12,7 @@ namespace QEL {
 
 using Words = std::vector<unsigned int>;
 
-/// What a model of these N-grams must answer, by plain back-off.
+/// Computes the scores of these N-grams by simple back-off, for comparison.
 class PlainModel {
 public:
     explicit PlainModel(const build::NgramTable& table) : order_(table.ngrams.size()) {
@@ -24,7 +24,7 @@ public:
         }
     }
 
-    /// The score of the last word.
+    /// Returns the score of the last word.
     float score(const Words& words) const {
         if (words.size() > order_)
             return score({words.end() - std::ptrdiff_t(order_), words.end()});
@@ -45,7 +45,7 @@ private:
     std::size_t order_;
 };
 
-/// Makes N-grams whose scores are codes of the scale 8, so that models hold them exactly.
+/// Makes random N-grams. Their scores can be stored exactly with the scale 8.
 class RandomNgrams {
 public:
     explicit RandomNgrams(unsigned seed) : random_(seed) {}
@@ -72,7 +72,7 @@ public:
                     table.ngrams[k].push_back(child);
                 }
             }
-            table.ngrams[k].front().score = -8.0f;  // Sets the scale.
+            table.ngrams[k].front().score = -8.0f;  // This value makes the scale 8.
         }
         return table;
     }
@@ -87,7 +87,7 @@ private:
     std::mt19937 random_;
 };
 
-/// The same model with tables of scores, or with the scores themselves.
+/// Makes the same model with tables of scores, or with the scores themselves.
 template <class Model>
 Ref<Model> withTables(const LmNgram8Linear& from) {
     using Code = typename Model::Leaves::Code;

@@ -7,12 +7,13 @@
 namespace QEL {
 namespace {
 
-/// All models that hold the N-grams of a table.
+/// Makes a model of each class from the N-grams of a table.
 std::vector<Ref<LanguageModel>> modelsOf(const Ref<LmNgram8Linear>& lm) {
     return {lm, withTables<LmNgram8>(*lm), withTables<LmNgram16>(*lm), withTables<LmNgram32>(*lm)};
 }
 
-/// Compares scores and cost lines after random histories, which words beyond the model are part of.
+/// Compares scores and lines of costs after random histories. Some of their words are unknown to
+/// the model.
 void expectPlainBackoff(LanguageModel* lm, const PlainModel& plain, RandomNgrams& random,
                         unsigned int modelWordCount) {
     const unsigned int unk = 2;
@@ -52,7 +53,7 @@ TEST(NgramModel, scoresAsPlainBackoffDoes) {
             SCOPED_TRACE(lm->getClass()->name);
             expectPlainBackoff(lm.get(), plain, random, static_cast<unsigned int>(wordCount));
         }
-        // Words that join later are unknown, also after the model was stored.
+        // Words that are added later are unknown to the model, even after it was stored.
         linear->vocab->put("joined");
         for (const Ref<LanguageModel>& lm : modelsOf(linear)) {
             SCOPED_TRACE(lm->getClass()->name);
@@ -78,10 +79,10 @@ TEST(LanguageModelBuilder, readsArpaText) {
     EXPECT_EQ(score({"<s>"}), -25.0f);
     EXPECT_NEAR(score({"<s>", "a", "b"}), -0.25, step);
     EXPECT_NEAR(score({"b", "a", "b"}), -0.75, step);
-    // The pair "b a", which the text lacks, costs what backing off does.
+    // The text doesn't have the pair "b a", so it has the cost of backing off.
     EXPECT_NEAR(score({"b", "a"}), -2, step);
     EXPECT_NEAR(score({"<s>", "a", "</s>"}), -0.125 - 0.25 - 1, 2 * step);
-    // A word that joins later can still be heard.
+    // A word that is added later can still be recognised.
     lm->vocab->put("new");
     EXPECT_NEAR(score({"a", "new"}), -0.25 - 3 - 3, step);
 

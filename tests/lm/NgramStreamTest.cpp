@@ -20,8 +20,8 @@ Ref<Vocab> vocabOf(std::initializer_list<const char*> words) {
     return vocab;
 }
 
-/// The words <s>, a and b, the pairs "<s> a" and "a b", and "<s> a b". Scale 8: codes are
-/// sixteenths.
+/// The stored form of a model with the words <s>, a and b, the pairs "<s> a" and "a b", and "<s> a
+/// b". The scale is 8, so codes are multiples of 1/16.
 std::string linearModel(const Vocab& vocab, int version, const std::string& pairs) {
     return written([&](ObjectOutputStream* out) {
         for (int x : {version, 4, 3}) out->write(x);
@@ -40,7 +40,7 @@ std::string linearModel(const Vocab& vocab, int version, const std::string& pair
     });
 }
 
-/// The pairs as a layer whose head and child ends are given.
+/// The layer of the pairs, with this head and these ends of the children.
 std::string layer(const std::string& head, const std::string& ends) {
     return head + streamBytes(Ints{0}) + ends + streamBytes(Shorts{1, 2}, Bytes{-16, -32}) +
            streamBytes(Bytes{-1, 0});
@@ -68,7 +68,7 @@ TEST(LmNgram8Linear, hasAStoredForm) {
     EXPECT_EQ(scoreOf(lm, {0, 1, 1}), -0.0625f - 0.25f - 1);
     EXPECT_EQ(written([&](ObjectOutputStream* out) { lm->write(out, false); }), bytes);
 
-    // Older forms of the pairs' layer: with 16-bit ends, and with the block shift alone.
+    // Older forms of this layer have ends with 16 bits, or only a shift for the blocks.
     const std::string shortEnds = streamBytes(Shorts{1, 1});
     for (const std::string& head : {streamBytes(-2, 1, 2, 2), streamBytes(-1, 1, 2),
                                     streamBytes(0, 1, 2), streamBytes(5, 32)}) {
@@ -77,7 +77,7 @@ TEST(LmNgram8Linear, hasAStoredForm) {
         EXPECT_EQ(scoreOf(old, {0, 1, 2}), -0.25f);
     }
 
-    // A vocabulary of the caller's stays, if its words have the same numbers.
+    // The caller's vocabulary is kept if its words have the same numbers.
     const Ref<Vocab> more = vocabOf({"<s>", "a", "b", "c"});
     EXPECT_EQ(read(bytes, more.get())->vocab, more);
     EXPECT_EQ(scoreOf(read(bytes, more.get()), {1, 3}), -25.0f);
@@ -110,7 +110,7 @@ TEST(LmNgram8, hasAStoredForm) {
         int version;
         float unknown;
     };
-    // The pair "<s> a" alone.
+    // A model with the single pair "<s> a".
     const auto model = [&](const Form& form) {
         return written([&](ObjectOutputStream* out) {
             out->write(form.version);
@@ -207,7 +207,7 @@ TEST(WordIndexMap, keepsWideWordsByPosition) {
     }
 }
 
-/// All that decoders ask of a model.
+/// Calls all functions of the model that decoders use.
 void useModel(LanguageModel* lm) {
     const unsigned int n = std::min(lm->vocab->getSize(), 20u);
     Array<ModelScore> line;
@@ -223,7 +223,7 @@ void useModel(LanguageModel* lm) {
 TEST(NgramModel, survivesDamage) {
     VocabBase::registerClassForDeserialization();
     const Ref<LmNgram8Linear> linear = build::makeLanguageModel(RandomNgrams(4).table(3, 5));
-    // Words beyond 16 bits are stored apart.
+    // Words whose numbers need more than 16 bits are stored separately.
     const Ref<LmNgram8> tables = withTables<LmNgram8>(*linear);
     tables->leaves.wordIds.back() = 0xFFFF;
     tables->leaves.wordXMap.resize(0, 300);
@@ -296,7 +296,7 @@ TEST(NgramLayers, layOutBlocks) {
     }
     EXPECT_EQ(messageOf([&] { layer.setKgramIndices({1}); }),
               "Size of kgramN doesn't match size of node-layer.");
-    // Blocks of four would have more children than can be numbered.
+    // With blocks of four, there would be more children than numbers.
     for (int i = 0; i < 3; ++i) layer.append(1, 0, 0);
     layer.setKgramIndices({2000000000, 2000000000, 200000000, 100000000, 0, 0, 0, 0});
     EXPECT_EQ(layer.blockSize, 2);

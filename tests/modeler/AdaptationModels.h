@@ -6,7 +6,8 @@ namespace QEL {
 
 using Point = std::vector<float>;
 
-/// A model of one mixture for each list of means, all with the same inverse covariance.
+/// Makes a model with a mixture for each list of means. All Gaussians have the same inverse
+/// covariance.
 inline Ref<MixGaussDiagMap32> modelWith(const std::vector<std::vector<Point>>& mixtures,
                                         float invCov = 0.5f, float weight = 1.0f) {
     std::vector<build::GaussMixture> built;

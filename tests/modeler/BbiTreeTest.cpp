@@ -11,7 +11,8 @@ std::vector<int> selected(const BbiTree& tree, const Vector<float>& x) {
     return activeOf(*tree.score(x), tree.getModelGaussN());
 }
 
-/// One-dimensional Gaussians whose boxes reach 1 to both sides at a threshold of 1 / e.
+/// Makes Gaussians in one dimension. With a threshold of 1 / e, their boxes reach from mean - 1 to
+/// mean + 1.
 Ref<MixGaussDiagMap32> mapAt(const std::vector<float>& means) {
     std::vector<build::GaussMixture> mixtures = {{"m", {}}};
     for (const float mean : means) mixtures[0].gauss.push_back({{mean}, {1.0f}, 0.0f});
@@ -23,7 +24,8 @@ const double kThreshold = std::exp(-1.0);
 TEST(BbiTree, keepsTheGaussiansWhoseBoxesReachIn) {
     const Ref<MixGaussDiagMap32> map = mapAt({0, 10, 5, 20, 30});
     const Ref<BbiTree> tree(new BbiTree(map.get(), 1, kThreshold, nullptr));
-    // The fifth edge is the lower one of the Gaussian at 10, which the split goes through.
+    // The split is at the fifth edge, which is the lower one of the Gaussian at 10, so it cuts this
+    // Gaussian.
     EXPECT_EQ(tree->getNodeDesc(1), "SplitDimX: 0 SplitPos: 10.000000");
     EXPECT_EQ(selected(*tree, {9.9f}), (std::vector{0, 1, 2}));
     EXPECT_EQ(selected(*tree, {10.0f}), (std::vector{1, 3, 4}));

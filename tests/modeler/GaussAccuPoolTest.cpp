@@ -23,7 +23,7 @@ Doubles rowOf(const SimpleMatrix<double>& m, int r) {
     return row;
 }
 
-/// Gaussians with the statistics of so many random frames each.
+/// Makes statistics of Gaussians. Each has seen `frameN` random frames.
 Ref<GaussAccuPoolDiag> randomAccus(int gaussN, unsigned int dimN, int frameN, unsigned seed = 3) {
     const Ref<GaussAccuPoolDiag> pool(new GaussAccuPoolDiag(gaussN, dimN));
     pool->add(gaussN);
@@ -95,7 +95,7 @@ TEST(GaussAccuPoolDiag, sumsWeightedFrames) {
 }
 
 TEST(GaussAccuPoolDiag, measuresDivergence) {
-    // Means 0 and 2, variances 1 and 4.
+    // The means are 0 and 2, the variances 1 and 4.
     GaussAccuPoolDiag pool(3, 1);
     pool.add(3);
     pool.accuMass = {4, 4, 0};
@@ -188,7 +188,7 @@ TEST(GaussAccuPool, measuresLossOfMergingOtherKinds) {
 }
 
 TEST(GaussAccuPoolFull, measuresDivergence) {
-    // The statistics of the diagonal case, and a dimension that tells nothing.
+    // The same statistics as in the diagonal case, and a dimension that contains nothing.
     GaussAccuPoolFull pool(3, 2);
     pool.add(3);
     pool.accuMass = {4, 4, 0};
@@ -197,7 +197,7 @@ TEST(GaussAccuPoolFull, measuresDivergence) {
     pool.accuVar[1].block() = {32, 0, 0, 4};
     EXPECT_NEAR(pool.klDist(0, 1, 1, 1e-5), 0.5 * ((4 + 1) * 4 + 9) / 4.0, 1e-9);
     EXPECT_EQ(pool.klDist(0, 2, 0, 1e-5), 0);
-    // Below the floor only variances count, raised to it.
+    // Below the floor only the variances count, and they are raised to the floor.
     EXPECT_NEAR(pool.klDist(0, 1, 1, 100), 0.5 * 0.02 * 4, 1e-9);
 }
 
@@ -223,7 +223,7 @@ TEST(GaussAccuPoolDiagDT, cancelsWhatMeetsInAFrame) {
         for (int i = 0; i < 2; ++i) pool.accu({1}, c.frames[i], 3, {c.weights[i]});
         EXPECT_NEAR(pool.accuMass[3], 0.2, 1e-12) << c.what;
         EXPECT_EQ(pool.accuGenMass[3], c.before) << c.what;
-        // The masses of frames follow a Gaussian that moves.
+        // When a Gaussian is moved to another place, its statistics must move, too.
         pool.remove(0);
         EXPECT_EQ(pool.frameMass.getSize(), 0) << c.what;
         EXPECT_EQ(pool.accuGenMass[2], c.after) << c.what;

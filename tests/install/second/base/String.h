@@ -1,5 +1,5 @@
 #pragma once
 
 const char* getHostVersion();
-/// The length of "host" once for each item.
+/// Returns `itemN` times the length of "host".
 int sumUp(int itemN);
