@@ -11,7 +11,8 @@ namespace {
 
 constexpr int kGaussN = 60;
 
-/// Gaussians with random codes. Some are so far from each other that 32 bits don't hold it.
+/// Makes Gaussians with random codes. Some are so far from each other that the distance needs more
+/// than 32 bits.
 GaussDiagArray8Linear randomGaussians(int dimN, int maxIsigma, std::mt19937& random) {
     const std::string bytes = written([&](ObjectOutputStream* out) {
         for (const int n : {0, dimN, kGaussN, 8, 6}) out->write(n);
@@ -25,7 +26,8 @@ GaussDiagArray8Linear randomGaussians(int dimN, int maxIsigma, std::mt19937& ran
     return GaussDiagArray8Linear(streamOver(bytes).get());
 }
 
-// Processors differ in how many Gaussians they compare at once, and so do these two functions.
+// Processors compare different numbers of Gaussians at once, and so do these two functions. The
+// result must be the same.
 TEST(GaussDiagArray8Linear, findsTheLowestDistanceInEveryWay) {
     std::mt19937 random(1);
     for (const int dimN : {1, 13, 25, 29, 32, 33, 64, 70, 128}) {

@@ -43,7 +43,7 @@ Ref<GaussPoolDiag> randomPool(int gaussN, unsigned int dimN, unsigned seed = 5) 
     return pool;
 }
 
-/// The cost as a plain sum.
+/// Computes the cost as a simple sum.
 double costOf(const GaussPool& pool, const Floats& x, int g, double factor = 1) {
     double cost = static_cast<double>(pool.getNorm(g));
     for (int d = 0; d < x.size(); ++d) {
@@ -172,7 +172,8 @@ TEST(GaussPool, cachesWhatBelongsToTheFrame) {
             EXPECT_NEAR(costs[k], costOf(*pool, x, first + k), 1e-4) << first + k;
         }
     };
-    // The best cost of a range is none of its first Gaussian, and the other way round.
+    // The best cost of a range must not be taken for that of its first Gaussian, nor the other way
+    // round.
     unsigned short best = 9;
     const ModelScore lowest = pool->score1(x, 7, 0, 4, best);
     expectCosts(score(0, 4, 7), 0);
@@ -180,7 +181,7 @@ TEST(GaussPool, cachesWhatBelongsToTheFrame) {
     EXPECT_EQ(pool->score1(x, 7, 0, 4, best), lowest);
     pool->score1(x, 7, 0, 1, best);
     EXPECT_EQ(best, 0);
-    // A Gaussian that has changed costs something else.
+    // A Gaussian that was changed must get a new cost.
     pool->setMean(1, randomFloats(5, random));
     expectCosts(score(0, 4, 7), 0);
     pool->remove(0);
@@ -297,7 +298,8 @@ TEST(GaussPoolDiag, fitsStatistics) {
     EXPECT_EQ(pool->toString(0) + pool->toString(1), before);
 }
 
-// Frames 1 and 3 (mean 2, variance 1) against the old mean 0 and variance 1.
+// The frames are 1 and 3, with the mean 2 and the variance 1. The old mean is 0 and the old
+// variance 1.
 TEST(GaussPool, adaptsToStatistics) {
     const auto withFrames = [](const Ref<GaussAccuPool>& accus) {
         accus->accu({1}, 0, 0, {1});
@@ -341,19 +343,19 @@ TEST(GaussPoolFull, adaptsToCorrelations) {
     const Ref<GaussPoolFull> pool(new GaussPoolFull(2, 2));
     pool->add(2);
     const Ref<GaussAccuPool> accus = pool->createAccus();
-    // Covariances 2, 1 and 1 around (1, 1).
+    // The frames have the covariances 2, 1 and 1 around (1, 1).
     const Floats frames[] = {{3, 2}, {-1, 0}, {1, 2}, {1, 0}};
     for (const Floats& x : frames) accus->accu(x, 0, 0, {1});
     EXPECT_EQ(pool->mapEstModel(accus.get(), 0, 2, 0, 1e-5, 0, 0), 1) << "the second saw nothing";
     EXPECT_EQ(meanOf(*pool, 0), (Floats{1, 1}));
-    // The inverse is 1, -1 and 2.
+    // The inverse has the values 1, -1 and 2.
     const Ref<FeatureFrame> frame = frameOf({2, 3});
     const double norm = std::log(2 * GaussPool::pi_) - 0.5 * std::log(2);
     EXPECT_NEAR(pool->scoreFrame(frame.get(), 0).toFloat(), norm + 0.5 * (1 - 2 * 2 + 2 * 4), 0.01);
     EXPECT_THROW(pool->scoreFrame(frameOf({1}).get(), 0), IndexOutOfBoundsException);
     EXPECT_THROW(pool->scoreFrame(frame.get(), 2), IndexOutOfBoundsException);
 
-    // As many frames as the minimum move the mean, but no covariance.
+    // With the minimum number of frames, the mean changes, but not the covariance.
     const float ivar = pool->getIvarScalar(0, 0);
     accus->accu({5, 5}, 0, 0, {4});
     pool->mapEstModel(accus.get(), 0, 1, 8, 1e-5, 0, 0);
@@ -401,7 +403,7 @@ TEST(GaussPool, splitsInPlace) {
         }
     }
 
-    // Along the broadest dimension only.
+    // The Gaussian is only split along its broadest dimension.
     const Ref<GaussPoolDiag> single(new GaussPoolDiag(1, 3));
     single->add();
     single->setIvar(0, {0.5f, 0.125f, 0.125f});
@@ -429,7 +431,7 @@ TEST(GaussPoolDiag, mergesGaussians) {
     accus.accuVar.block() = {2, 10, 50};
     const Ref<GaussPool> pool = accus.createGaussPool();
     pool->mleModel(&accus, 0, 3, 0, 0.01);
-    // The variances are 1, 1 and, together, 2.
+    // The variances are 1 and 1, and 2 for both Gaussians together.
     EXPECT_NEAR(pool->GaussDistance(&accus, 0, 1), 2 * std::log(2), 1e-6);
     EXPECT_NEAR(pool->GaussDistance(&accus, 1, 1), 0, 1e-6);
     pool->merge(&accus, 0, 1);
@@ -494,7 +496,7 @@ TEST(GaussPool, storesEveryKind) {
     check(full, "full");
 
     EXPECT_EQ(bytesOf(GaussPoolDiag(0, 39)), streamBytes(0, 39, 0, 0, 0, 39, 0, 0, 39, 0));
-    // The older form of the full kind, which has no gammas.
+    // The older form of full covariances has no gammas.
     const std::string old = streamBytes(1, 1, 1, 1, 0.5f, 1, 1, 1, 3.0f, 1, 1, 1, 0.25f);
     const std::string now =
         streamBytes(1, 100001, 1, 1, 1, 0.5f, 1, 1, 1, 3.0f, 1, 1.0f, 1, 1, 1, 0.25f);

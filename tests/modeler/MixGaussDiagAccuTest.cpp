@@ -29,7 +29,7 @@ Ref<MixGaussDiagAccu> readFrom(const std::string& bytes) {
     return MixGaussDiagAccu::readAndConstruct(streamOver(bytes).get());
 }
 
-/// Two mixtures of two and one Gaussians in two dimensions.
+/// Makes a model in two dimensions. Its mixtures have two Gaussians and one.
 Ref<MixGaussDiagMap32> smallModel() { return modelWith({{{0, 0}, {1, 1}}, {{2, 2}}}); }
 
 Ref<MixGaussDiagAccu> emptyAccu(bool vars = true, int bitN = 32) {
@@ -38,7 +38,7 @@ Ref<MixGaussDiagAccu> emptyAccu(bool vars = true, int bitN = 32) {
 
 TEST(MixGaussDiagAccu, sumsFramesByTheirPosteriors) {
     const Ref<MixGaussDiagAccu> accu = emptyAccu();
-    add(*accu, {2.0f, -1.5f}, 0, {0.5f, 0.003f});  // The second is below 1/256.
+    add(*accu, {2.0f, -1.5f}, 0, {0.5f, 0.003f});  // The second weight is below 1/256.
     add(*accu, {2.0f, 0.5f}, 0, {0.25f, 0.75f});
     EXPECT_EQ(accu->getAccuMass(0), 0.75);
     EXPECT_EQ(accu->getAccuMean(0), (Doubles{1.5, -0.625}));
@@ -73,7 +73,7 @@ TEST(MixGaussDiagAccu, holdsSomeMixturesOnly) {
     EXPECT_EQ(bytesOf(*accu->copy()), bytesOf(*accu));
     EXPECT_THROW(accu->addAccu(emptyAccu().get()), IllegalArgumentException);
 
-    // Equally large, but of other Gaussians.
+    // This model has the same size, but other Gaussians.
     const Ref<MixGaussDiagMap32> even = modelWith({{{0, 0}}, {{1, 1}}});
     const Ref<MixGaussDiagAccu> first(new MixGaussDiagAccu(even.get(), true, 32, {0}));
     const Ref<MixGaussDiagAccu> second(new MixGaussDiagAccu(even.get(), true, 32, {1}));
@@ -135,14 +135,14 @@ TEST(MixGaussDiagAccu, hasVariancesOnlyForAllItsFrames) {
     EXPECT_EQ(without->getAccuVar(2), (Doubles{0, 0}));
 }
 
-/// The begin of a stored set of one mixture with one Gaussian in three dimensions.
+/// The beginning of a stored set with one mixture of one Gaussian in three dimensions.
 template <class... Items>
 std::string stored(const Items&... items) {
     return streamBytes(5, 1, 1, 3, false, true, 1, 2.0f, 1, 0, 0.0f, items...);
 }
 
 TEST(MixGaussDiagAccu, storesMeansInFewBits) {
-    const char codes[] = {0x23, 0x7A};  // 3, 17 and 30
+    const char codes[] = {0x23, 0x7A};  // The codes are 3, 17 and 30.
     const std::string bytes = stored(1, 0.0f, 31.0f, 5, 0, 2.0f, codes[0], codes[1], false, 0, 0);
     EXPECT_EQ(readFrom(bytes)->getAccuMean(0), (Doubles{6, 34, 60}));
     EXPECT_EQ(readFrom(bytes)->getMeanQuantBitN(), 5);

@@ -13,7 +13,7 @@ namespace {
 
 using build::Gauss;
 
-/// Equal mixtures, named by their numbers.
+/// Makes mixtures of the same size, named by their numbers.
 Ref<MixGaussDiagMap32> mapOf(const std::vector<Gauss>& gauss, int perMixture, bool topAll) {
     std::vector<build::GaussMixture> mixtures;
     for (auto first = gauss.begin(); first != gauss.end(); first += perMixture) {
@@ -80,7 +80,7 @@ TEST(MixGaussDiagMap32, keepsFarFramesTheWorst) {
 TEST(MixGaussDiagMap32, scoresSingleGaussians) {
     const Ref<MixGaussDiagMap32> map =
         mapOf({{{0.0f}, {0.5f}, 10.0f}, {{0.0f}, {0.5f}, 11.0f}, {{2.0f}, {0.5f}, 4.0f}}, 3, false);
-    // The last two are active.
+    // The last two Gaussians are selected.
     map->attachGaussSelector(
         BbiTree::readAndConstruct(streamOver(streamBytes(3, 0, 0.5, 1, 6)).get()).get());
     const Ref<FeatureFrame> frame = frameOf({2.0f});
@@ -168,7 +168,8 @@ TEST(FastMatch, findsPassagesFromSoundToSound) {
     constexpr std::uint64_t kSecond = 2;
     const float frames[] = {0, 0, 0, 2, 2, 2, 2, 2, 0, 0};
     const int frameN = std::size(frames);
-    // From the second frame of the window to the last one expected.
+    // The costs add up the frames from the second one of the window to the last one that is
+    // expected.
     const struct {
         int stayInFirst;
         int stayInSecond;
@@ -198,7 +199,8 @@ TEST(FastMatch, findsPassagesFromSoundToSound) {
 }
 
 TEST(FastMatch, looksFurtherWithModelsOfTheirOwn) {
-    // Looking further, both sounds lie three times as far apart.
+    // With the models for looking further ahead, the distance between both sounds is three times as
+    // large.
     const Ref<MixGaussDiagMap32> map = build::makeModels({{"a", {{{0}, {1}, 0}}},
                                                           {"b", {{{1}, {1}, 0}}},
                                                           {"/further/b", {{{3}, {1}, 0}}},
@@ -210,7 +212,7 @@ TEST(FastMatch, looksFurtherWithModelsOfTheirOwn) {
     const Ref<FeatureFrame> frame = frameOf({0.0f});
     for (int t = 0; t < 4; ++t) match->process(frame.get(), t);
     for (int t = 4; t < 8; ++t) match->expect(frame.get(), t);
-    // The last frame comes unexpectedly.
+    // The last frame wasn't announced by `expect`.
     for (int t = 4; t < 9; ++t) match->process(frame.get(), t);
     const PassageMatch& passages = match->findPassages();
     EXPECT_EQ(match->costOf(1), ModelScore(4 * 1));
@@ -229,13 +231,13 @@ TEST(FastMatch, limitsHopelessCosts) {
         match->process(frame.get(), t);
         EXPECT_EQ(match->costOf(0), t == 0 ? ModelScore(0) : WORSTSCORE) << t;
     }
-    // A slot more begins a new window.
+    // A new slot begins a new window.
     match->map("1", "1");
     EXPECT_EQ(match->costOf(match->slotOf(1)), ModelScore(0));
     match->process(frame.get(), 10);
     EXPECT_EQ(match->costOf(0), ModelScore(0));
 
-    // The first sound fits better than well.
+    // The first sound has a negative cost.
     const Ref<MixGaussDiagMap32> uneven =
         mapOf({{{0.0f}, {1.0f}, -5.0f}, {{0.0f}, {1.0f}, 1e9f}}, 1, false);
     const Ref<FastMatch> further(new FastMatch(uneven.get(), uneven.get()));
@@ -244,7 +246,7 @@ TEST(FastMatch, limitsHopelessCosts) {
     for (int t = 0; t < 3; ++t) further->expect(frame.get(), t);
     EXPECT_EQ(further->findPassages().costOf(1, 2), ModelScore(3000));
 
-    // From the highest cost to the lowest.
+    // The costs go from the highest possible one to the lowest.
     const Ref<MixGaussDiagMap32> steep =
         mapOf({{{0.0f}, {1e9f}, -1e9f}, {{0.0f}, {0.0f}, 0.0f}}, 1, false);
     const Ref<FastMatch> falling(new FastMatch(steep.get(), steep.get()));

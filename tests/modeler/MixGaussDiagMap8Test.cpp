@@ -15,7 +15,8 @@
 namespace QEL {
 namespace {
 
-/// Two Gaussians at (1, 2) and (2, 4), of which only the second one is selected, in 16 mixtures.
+/// The stored form of 16 mixtures with two Gaussians at (1, 2) and (2, 4). Only the second Gaussian
+/// is selected.
 std::string storedMap(bool topAll) {
     return written([&](ObjectOutputStream* out) {
         const auto writeCodes = [&](std::initializer_list<int> codes) {
@@ -99,7 +100,7 @@ TEST(MixGaussDiagMap8, takesTheNearestCode) {
     });
 }
 
-/// One pass over the values of one table. Returns the average squared distance, and the warnings.
+/// Goes once over the values of one table. Returns the mean squared distance and the warnings.
 std::pair<double, std::string> plainPass(std::vector<float>& table, const std::string& name,
                                          const std::vector<float>& values) {
     std::vector<double> sums(table.size());
@@ -127,7 +128,7 @@ std::pair<double, std::string> plainPass(std::vector<float>& table, const std::s
 }
 
 TEST(MixGaussDiagMap8, clustersItsTables) {
-    // The means have two values only, so one of the three entries stays without any.
+    // The means have only two different values, so one of the three entries gets none.
     const Ref<GaussPoolDiag> pool(new GaussPoolDiag(5, 2));
     pool->add(5);
     std::vector<float> means;
@@ -166,7 +167,7 @@ TEST(MixGaussDiagMap8, clustersItsTables) {
     const LogCapture capture;
     map->clusterCodebooks(pool.get());
     EXPECT_EQ(capture.text(), log);
-    // Codes 0 and 1, 1 and 2.
+    // The codes are 0 and 1, and 1 and 2.
     EXPECT_EQ(map->getMeanScalar(0, 0), meanTable[0]);
     EXPECT_EQ(map->getMeanScalar(0, 1), meanTable[1]);
     EXPECT_EQ(map->getMeanScalar(1, 1), meanTable[2]);
@@ -176,7 +177,8 @@ TEST(MixGaussDiagMap8, clustersItsTables) {
 TEST(NearestEntry, findsWhatAPlainSearchFinds) {
     std::mt19937 random(6);
     for (int round = 0; round < 300; ++round) {
-        // Few different values, and large ones, whose differences round to the same.
+        // Some tables have few different values, others have such large ones that their differences
+        // are rounded to the same number.
         const float scale = round % 3 ? 1.0f : 1e-8f;
         const float offset = round % 2 ? 0.0f : 3.0f;
         const auto draw = [&] { return offset + scale * static_cast<float>(random() % 40); };

@@ -11,13 +11,13 @@
 namespace QEL {
 namespace {
 
-constexpr float kMapWeight = 4.0f;  // As the recognizer's acoustic side calls it.
+constexpr float kMapWeight = 4.0f;  // The value that the recognizer uses.
 
 void adapt(MixGaussMap& map) {
     map.mapEst(0.1f, 1e-5f, kMapWeight, 5 * kMapWeight, kMapWeight, nullptr);
 }
 
-/// The shares that the Gaussians of the first mixture get of a frame.
+/// Returns how a frame is shared among the Gaussians of the first mixture.
 std::vector<double> sharesOf(MixGaussMap& map, const Point& frame) {
     map.createAccus();
     map.modelAccu(frameOf(frame).get(), 0, 0, ModelScore(1));
@@ -33,10 +33,10 @@ TEST(MixGaussMapAdaptation, givesFramesToTheNearestGaussians) {
     MixGaussDiagMap8Linear coded(*equal, 0.0f, 0.0f);
     EXPECT_EQ(sharesOf(coded, {9, 9}), (Shares{0, 0, 1}));
 
-    // So far away that its cost leaves 16.16.
+    // The second Gaussian is so far away that its cost doesn't fit into 16.16 format.
     EXPECT_EQ(sharesOf(*modelWith({{{0, 0}, {55, 55}}}, 8.0f), {0, 0}), (Shares{1, 0}));
 
-    // The best Gaussian costs more than the back-off cost.
+    // Even the best Gaussian costs more than the back-off cost.
     const Ref<MixGaussDiagMap32> far = modelWith({{{12, 0}, {20, 0}}, {{0, 0}}}, 1.0f);
     MixGaussDiagMap8Linear codedFar(*far, 0.0f, 0.0f);
     EXPECT_EQ(sharesOf(codedFar, {0, 0}), (Shares{1, 0}));
@@ -49,7 +49,7 @@ TEST(MixGaussMapAdaptation, givesFramesToTheNearestGaussians) {
     EXPECT_THROW(equal->setAccus(nullptr), Exception);
 }
 
-/// Frames of a speaker whose Gaussians stand elsewhere.
+/// Makes frames of a speaker for whom the Gaussians have other means.
 class Speaker {
 public:
     Speaker(const MixGaussMap& map, float shift) : map_(map), shift_(shift) {}
@@ -69,7 +69,7 @@ public:
             listener.modelAccu(frameOf(x).get(), i, model, ModelScore(1));
         }
     }
-    /// How far a model is from the speaker.
+    /// Returns the distance between a model and the speaker.
     double distanceOf(const MixGaussMap& map) const {
         double sum = 0.0;
         for (int g = 0; g < map.getGaussN(); ++g) {
@@ -107,7 +107,7 @@ TEST(MixGaussMapAdaptation, bringsTheModelNearerToTheSpeaker) {
             if (isCoded) map = new MixGaussDiagMap8Linear(*original, 0.0f, 0.0f);
             map->createAccus();
             speaker.speak(*map, frameN);
-            // The statistics may have been stored in between.
+            // The result must be the same when the statistics were stored in between.
             const std::string bytes =
                 written([&](ObjectOutputStream* out) { map->getAccus()->write(out); });
             map->wasteAccus();
@@ -136,20 +136,21 @@ TEST(MixGaussMapAdaptation, changesOnlyWhatItIsAskedTo) {
     EXPECT_EQ(map->getInvCovScalar(0, 0), 0.5f);
     EXPECT_EQ(map->getWeight(0), 1.0f);
 
-    // Four frames say nothing of the mixture's weights, but the new variance has its cost:
-    // (1 * 4 + (1e-5 + 0.5^2 * 4 / 8) * 4) / 8 = 0.562505
+    // Four frames are too few to change the weights of the mixture, but the new variance changes
+    // the cost: (1 * 4 + (1e-5 + 0.5^2 * 4 / 8) * 4) / 8 = 0.562505
     EXPECT_EQ(map->mapEstModel(0, 0.1, 1e-5, 4, 4, 4), 1);
     EXPECT_NEAR(map->getInvCovScalar(0, 0), 0.5 / 0.562505, 1e-6);
     EXPECT_NEAR(map->getWeight(0), 1.0 + 0.5 * std::log(0.562505), 1e-6);
     EXPECT_EQ(map->getWeight(1), 1.0f);
 
-    // Eight frames do, and half of them go to each.
+    // Eight frames are enough. Each Gaussian gets half of them.
     const Ref<MixGaussDiagMap32> weighted = modelWith({{{0.0f}, {1.0f}, {80.0f}}});
     weighted->setWeight(1, 2.0f);
     weighted->createAccus();
     for (int i = 0; i < 8; ++i) weighted->modelAccu(frameOf({1.5f}).get(), i, 0, ModelScore(1));
     weighted->mapEst(0.1, 1e-5, 4, -1, 4, nullptr);
-    // Their weights were exp(0.918939 - 1) = 0.922137, 0.339235 and 0.922137, together 2.183509.
+    // Before, the weights were exp(0.918939 - 1) = 0.922137, 0.339235 and 0.922137, 2.183509
+    // together.
     EXPECT_NEAR(weighted->getWeight(0), 0.918939 + std::log(12 / (4 + 4 * 0.422319) / 2.183509),
                 1e-4);
     EXPECT_NEAR(weighted->getWeight(1), 0.918939 + std::log(12 / (4 + 4 * 0.155362) / 2.183509),
@@ -157,7 +158,7 @@ TEST(MixGaussMapAdaptation, changesOnlyWhatItIsAskedTo) {
     EXPECT_EQ(weighted->getWeight(2), 1.0f);
 }
 
-/// Silence, say, whose weights add up to more than 1, so that it is preferred.
+/// The weights of silence, for example, add up to more than 1, so that it is preferred.
 TEST(MixGaussMapAdaptation, keepsWhatTheWeightsOfAMixtureAddUpTo) {
     for (const float bonus : {0.0f, 1.5f, -1.0f}) {
         const float cost = std::log(2.0f) + costOfVariances({0.5f}) - bonus;
@@ -200,7 +201,7 @@ TEST(MixGaussMapAdaptation, makesAModelFromStatisticsAlone) {
     map->mle(1, 1e-5);
     EXPECT_EQ(meanOf(*map, 0), Point{5});
     EXPECT_EQ(map->getInvCovScalar(0, 0), 0.5f);
-    // The Gaussian without data does not win anywhere.
+    // The Gaussian without data must not be the best one anywhere.
     ModelScore cost;
     const int model = 0;
     map->modelScore(frameOf({0.0f}).get(), 0, &model, &cost, 1);

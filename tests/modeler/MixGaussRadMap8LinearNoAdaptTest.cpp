@@ -10,8 +10,8 @@
 namespace QEL {
 namespace {
 
-/// Values from 0 to 255 in 5 dimensions, of which the last one isn't looked at. One Gaussian, two,
-/// a disabled one, none.
+/// A model for values from 0 to 255 in 5 dimensions, of which the last one isn't used. The mixtures
+/// have one Gaussian, two, a disabled one, and none.
 MixGaussRadMap8Linear smallModel() {
     MixGaussRadMap8Linear model;
     const float means[4][5] = {{10, 10, 10, 10, 0}, {20, 20, 20, 20, 0}, {0, 255, 0, 0, 0}, {}};
@@ -32,7 +32,7 @@ std::vector<ModelScore> costs(MixGaussRadMap8LinearNoAdapt& map) {
 
 TEST(MixGaussRadMap8LinearNoAdapt, costsTheNearestGaussian) {
     const Ref<MixGaussRadMap8LinearNoAdapt> map(new MixGaussRadMap8LinearNoAdapt(smallModel()));
-    // 3 * 16 + 1 - 7, and 1 * 16 + 2 * (100 + 81 + 100 + 100) - 7
+    // The costs are 3 * 16 + 1 - 7 and 1 * 16 + 2 * (100 + 81 + 100 + 100) - 7.
     const std::vector<ModelScore> expected = {ModelScore(42), ModelScore(771), WORSTSCORE,
                                               WORSTSCORE};
     EXPECT_EQ(costs(*map), expected);
@@ -60,7 +60,8 @@ TEST(MixGaussRadMap8LinearNoAdapt, scoresSelectedGaussians) {
     const Ref<MixGaussRadMap8LinearNoAdapt> map(new MixGaussRadMap8LinearNoAdapt(smallModel()));
     EXPECT_THROW(map->setGaussSelector(Ref<BbiTree>(new BbiTree(5, 0, 0.5)).get()),
                  IllegalArgumentException);
-    // Selects the second and the last Gaussian. It works from five evaluations on.
+    // Selects the second and the last Gaussian. It is only used when at least five Gaussians are to
+    // be scored.
     const std::string bytes = streamBytes(4, 0, 0.5, 1, 0xA);
     map->setGaussSelector(BbiTree::readAndConstruct(streamOver(bytes).get()).get());
     const Ref<FeatureFrame> frame = frameOf({10, 11, 10, 5, 99});
@@ -87,7 +88,7 @@ TEST(MixGaussRadMap8LinearNoAdapt, readsErasedNames) {
             detail::IndexSetSerializer<int, String>::write(out, names);
         });
     };
-    bytes.resize(bytes.size() - stored().size());  // The names come last.
+    bytes.resize(bytes.size() - stored().size());  // Removes the names, which come last.
     names.remove("b");
     const Ref<MixGaussRadMap8LinearNoAdapt> read =
         MixGaussRadMap8LinearNoAdapt::readAndConstruct(streamOver(bytes + stored()).get());

@@ -21,7 +21,8 @@ namespace {
 using Floats = Vector<float>;
 using Doubles = Vector<double>;
 
-/// Mixtures of random Gaussians, named by their numbers as their sets are, ready to be trained.
+/// Makes mixtures of random Gaussians that can be trained. Mixtures and their sets are named by
+/// their numbers.
 Ref<MixtureMap> trainable(const Array<int>& sizes, unsigned int dimN, unsigned seed = 1) {
     std::mt19937 random(seed);
     std::normal_distribution<float> normal;
@@ -46,14 +47,14 @@ Ref<MixtureMap> trainable(const Array<int>& sizes, unsigned int dimN, unsigned s
     return map;
 }
 
-/// Of the Gaussians in use.
+/// Returns the masses of the Gaussians that are in use.
 Array<double> massesOf(const MixtureMap& map) {
     const GaussAccuPool& accus = *map.gaussSetMap->gaussAccuPool;
     return Array<double>(
         ArrayRange<double>{accus.accuMass.begin(), accus.accuMass.begin() + accus.size});
 }
 
-/// The cost of a mixture as a slow sum.
+/// Computes the cost of a mixture as a simple sum.
 double costOf(const MixtureMap& map, const std::vector<float>& x, int model, bool all) {
     const Mixture& mixture = map.getMixture(model);
     const GaussSet& set = map.gaussSetMap->getSet(mixture.setIndex);
@@ -82,21 +83,21 @@ double costOf(const MixtureMap& map, const std::vector<float>& x, int model, boo
 std::vector<float> randomFrame(std::size_t dimN, std::mt19937& random) {
     std::normal_distribution<float> normal;
     std::vector<float> x(dimN);
-    // Exact in fixed point.
+    // These values can be stored exactly in fixed point.
     for (float& v : x) v = std::round(normal(random) * 256) / 256;
     return x;
 }
 
 TEST(MixtureMap, scoresLikeASlowSum) {
     const Ref<MixtureMap> map = trainable({1, 5, 3}, 6);
-    // Another mixture over the second set, with weights of its own.
+    // Adds another mixture over the second set, with its own weights.
     map->put("again", "1", INDEXNULL);
     map->mixturePool->getAt(3) = {0.5f, 1, 2, 3, 4};
     std::mt19937 random(3);
     for (const bool all : {true, false}) {
         map->setSpeedVsAccuracy(all, 0);
         for (int t = 0; t < 40; ++t) {
-            // Indices repeat with other frames, and some frames have none.
+            // The same indices come again with other frames, and some frames have no index.
             const std::vector<float> x = randomFrame(6, random);
             const int models[] = {0, 1, 2, 3};
             ModelScore costs[4];
@@ -154,7 +155,8 @@ TEST(MixtureMap, followsANewTransformWithinAFrame) {
     }
 }
 
-// A frame that is 200 away from a mixture's only Gaussian, and a mixture without any.
+// Scores a frame whose distance from a mixture's only Gaussian is 200, and a mixture without
+// Gaussians.
 TEST(MixtureMap, treatsEmptyMixtures) {
     const Ref<GaussPool> pool(new GaussPoolDiag(0, 1));
     const Ref<GaussSetMap> sets(new GaussSetMap(pool.get(), nullptr));
@@ -184,7 +186,7 @@ TEST(MixtureMap, gathersPosteriors) {
     for (const int g : {1, 2}) sets.gaussPool->setIvar(g, {0.5f});
     sets.gaussPool->setMean(1, {0});
     sets.gaussPool->setMean(2, {1});
-    // Half of the frame for each, and nothing for one that is too far.
+    // Each of the two near Gaussians gets half of the frame, the one that is far away gets nothing.
     map->modelAccu(frameOf({0.5f}).get(), 0, 1, ModelScore(2));
     EXPECT_EQ(massesOf(*map), (Array<double>{0, 1, 1}));
     const double cost = 0.5 * GaussPool::ltp_ + 0.125 + std::log(2);
@@ -211,7 +213,7 @@ TEST(MixtureMap, gathersPosteriors) {
         0, 1e-9);
 }
 
-// Weights go by their own index, whatever the place in the map.
+// The weights are found by their own index, not by the place of the mixture in the map.
 TEST(MixtureMap, storesItsMixtures) {
     const Ref<MixtureMap> map = trainable({2, 2, 3}, 2);
     const auto emptyOver = [](const MixtureMap& other) {
@@ -248,7 +250,7 @@ TEST(MixtureMap, storesItsMixtures) {
     EXPECT_THROW(map->stringOf(-1), NoSuchElementException);
 }
 
-/// What must hold after every step, done or refused.
+/// Checks what must be true after each operation, even if that has thrown.
 void checkMap(MixtureMap& map, std::mt19937& random) {
     const GaussSetMap& sets = *map.gaussSetMap;
     int end = 0;
@@ -321,7 +323,7 @@ TEST(MixtureMap, staysSoundThroughRandomSteps) {
                         map->thresholdMerge(model, static_cast<double>(random() % 20));
                         break;
                     case 8:
-                        // Refused at one of its checks.
+                        // This is refused by one of the checks.
                         if (random() % 2) {
                             map->thresholdSplit("x", 0, -1, 0, 1, true);
                         } else {
@@ -343,7 +345,7 @@ TEST(MixtureMap, staysSoundThroughRandomSteps) {
 
 TEST(MixtureMap, becomesModelsForRecognizers) {
     const Ref<MixtureMap> map = trainable({3, 4}, 13);
-    // Some Gaussians are in no mixture.
+    // Some Gaussians belong to no mixture.
     map->gaussSetMap->put("unused", 2, "", INDEXNULL);
     map->gaussSetMap->put("last", 2, "", INDEXNULL);
     map->put("last", "last", INDEXNULL);
@@ -400,7 +402,7 @@ TEST(MixtureMap, selectorsTakeItsGaussians) {
     EXPECT_EQ(bytesOf(BbiTree(pool, 3, 0.1)), bytesOf(BbiTree(floats.get(), 3, 0.1, nullptr)));
 }
 
-// A dimension that is 200 times as broad as the narrowest gets the code 0.
+// If a dimension is 200 times as broad as the narrowest one, its code is 0.
 TEST(MixtureMap, broadGaussiansDontWinEverywhere) {
     const Ref<MixtureMap> map = trainable({1, 1}, 13);
     GaussPool& pool = *map->gaussSetMap->gaussPool;

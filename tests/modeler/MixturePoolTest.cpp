@@ -97,7 +97,7 @@ TEST(MixturePoolLinear, splitsAndMergesComponents) {
     expectNear(pool.getAt(0),
                {1 + std::log(3.0f), 1 + std::log(3.0f), 1 + std::log(3.0f), 2 + half, 2 + half, 0},
                "listed twice");
-    // The last one has the weight 1.
+    // The last mixture has a single Gaussian with the weight 1.
     pool.merge(0, {{0, 1}, {0, 2}, {3, 4}});
     expectNear(pool.getAt(0), {1, 2, 0}, "back again");
     for (const Pairs& pairs : {Pairs{{0, 1}, {2, 1}}, Pairs{{0, 1}, {1, 2}}, Pairs{{0, 0}},
@@ -210,7 +210,7 @@ TEST(MixtureAccuPoolLinear, clustersCounts) {
     EXPECT_THROW(MixtureAccuPoolLinear::kmeans(data, 0, false, none, assignment),
                  IllegalArgumentException);
 
-    // From a random start, with columns that no row counts in.
+    // The start is random, and some columns have no values in any row.
     Matrix<double> many(60, 6);
     for (int r = 0; r < 60; ++r) many[r][r % 3] = 20;
     for (int round = 0; round < 20; ++round) {

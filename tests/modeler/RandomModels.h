@@ -12,7 +12,7 @@
 
 namespace QEL {
 
-/// Mixtures of random Gaussians, named by their numbers.
+/// Makes mixtures of random Gaussians, named by their numbers.
 inline Ref<MixGaussDiagMap32> randomMap(int mixtureN, int perMixture, int dimN, unsigned seed = 7) {
     std::mt19937 random(seed);
     std::normal_distribution<float> normal;
@@ -38,7 +38,7 @@ inline Ref<FeatureFrame> frameOf(const std::vector<float>& values) {
     return frame;
 }
 
-/// The cost of every model.
+/// Returns the costs of all models.
 inline std::vector<ModelScore> scoresOf(ModelerFeature& map, FeatureFrame* frame) {
     std::vector<int> models;
     for (int m = 0; m < map.getModelN(); ++m) models.push_back(m);

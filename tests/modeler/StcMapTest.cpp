@@ -14,7 +14,7 @@ namespace {
 using Floats = Vector<float>;
 using Doubles = Vector<double>;
 
-/// A transform with these blocks.
+/// Makes a transform with these blocks.
 Ref<StcMatrix> matrixOf(const Array<Matrix<float>>& blocks) {
     Array<int> sizes;
     for (const auto& block : blocks) sizes.pushBack(block.rows());
@@ -73,7 +73,7 @@ TEST(StcMatrix, transformsFrames) {
     EXPECT_THROW(matrix->applyTo(wide.get(), 0), Exception);
 }
 
-/// The statistics of frames that two Gaussians take in turn.
+/// Returns the statistics of frames that belong to two Gaussians in turn.
 std::string gathered(int cacheSize) {
     const Ref<StcMap> map = mapOf({example()});
     const Ref<GaussPoolDiag> pool(new GaussPoolDiag(2, 3));
@@ -111,7 +111,7 @@ TEST(StcMap, gathersTheSameWithASmallCache) {
         map->clearAccus();
         map->loadAccus(streamOver(once).get());
     });
-    // Gaussians that were split have other numbers.
+    // After splitting, Gaussians have other numbers.
     map->accu({1, 1, 1}, 0, 0, 1, {1});
     pool->split({1, 0}, 2, 0.4, 0.6, false);
     EXPECT_THROW(map->accu({1, 1, 1}, 0, 0, 1, {1}), Exception);
@@ -149,8 +149,8 @@ Matrix<double> widened(const Matrix<float>& m) {
     return wide;
 }
 
-// Gaussians in many dimensions that share one correlation: with their transform, diagonal ones fit
-// as well as full ones do.
+// The Gaussians have many dimensions with the same correlations. With the transform, diagonal ones
+// fit as well as full ones.
 TEST(StcMap, findsSharedCorrelations) {
     constexpr int kDimN = 13;
     constexpr int kGaussN = 6;
@@ -172,12 +172,12 @@ TEST(StcMap, findsSharedCorrelations) {
         frames.emplace_back(t % kGaussN, mixing * source);
     }
 
-    // Two items that began with one matrix get transforms of their own.
+    // Two items that began with the same matrix get different transforms.
     const Ref<StcMatrix> identity(new StcMatrix(Ref<StcAccu>(new StcAccu({kDimN})).get()));
     const Ref<StcMap> map = mapOf({identity, identity});
     const Ref<GaussPoolDiag> pool(new GaussPoolDiag(kGaussN, kDimN));
     pool->add(kGaussN);
-    // Half the log-determinant of the covariance, on average.
+    // Returns half the logarithm of the covariance's determinant, on average.
     const auto fit = [&] {
         const Ref<GaussAccuPool> accus = pool->createAccus();
         for (const auto& [g, x] : frames) {
@@ -209,7 +209,7 @@ TEST(StcMap, findsSharedCorrelations) {
     }
     double found = fit();
     EXPECT_GT(found, expected + 1);
-    // Transform and variances depend on each other.
+    // Transform and variances depend on each other, so several rounds are needed.
     for (const double tolerance : {0.3, 0.05}) {
         map->createAccus(pool.get(), 4);
         for (const auto& [g, x] : frames) map->accu(x, INDEXNULL, 0, g, {1});

@@ -17,7 +17,8 @@ std::string bytesOf(const XTree8Linear& tree) {
     return written([&](ObjectOutputStream* out) { tree.write(out); });
 }
 
-/// Depth 2 over one dimension, from 0 to 255. Each leaf stands at 0, 10, 20 or 30.
+/// The stored form of a tree with the depth 2 over one dimension from 0 to 255. The leaves are at
+/// 0, 10, 20 and 30.
 std::string smallTree(int version, int gaussN, const std::vector<int>& codes,
                       const std::vector<int>& starts, const std::vector<int>& sizes) {
     return written([&](ObjectOutputStream* out) {
@@ -51,7 +52,7 @@ TEST(XTree, goesDownWithTheBestNodes) {
         smallTree(3, 50000, {1, 2, 0, 7232 | 0x8000, 1, 9}, {0, 1, 2, 5}, {1, 1, 2, 1});
     const Ref<XTree8Linear> tree = XTree8Linear::readAndConstruct(streamOver(bytes).get());
     EXPECT_EQ(bytesOf(*tree), bytes);
-    // One step of the features costs 1, and the beam is 9.
+    // A distance of 1 costs 1, and the beam is 9.
     EXPECT_EQ(selected(*tree, {0.0f}), (std::vector{1}));
     EXPECT_EQ(selected(*tree, {15.0f}), (std::vector{0, 2, 40000}));
     EXPECT_EQ(selected(*tree, {21.0f}), (std::vector{0, 40000}));
@@ -69,7 +70,7 @@ TEST(XTree, goesDownWithTheBestNodes) {
     EXPECT_TRUE(tree->wouldSelectionSaveTime(13));
 }
 
-// A node at the threshold still counts as near, so it matters where sums may stop.
+// A node right at the threshold still counts as near, so it matters where adding up ends.
 TEST(XTree, addsTheLastTwoDimensionsTogether) {
     const std::string bytes = written([](ObjectOutputStream* out) {
         for (const int n : {0, 3, 1, 8, 6}) out->write(n);
@@ -83,7 +84,8 @@ TEST(XTree, addsTheLastTwoDimensionsTogether) {
 }
 
 TEST(XTree, readsOldLeaves) {
-    // A code above 65500 moves on by 65500; what is beyond the Gaussians is dropped.
+    // A code above 65500 is no Gaussian: it moves the following ones on by 65500. Numbers behind
+    // the last Gaussian are ignored.
     for (const int version : {0, 1}) {
         const std::string old =
             smallTree(version, 66000, {40000, 0, 65501, 7, 1000, 5}, {0, 2, 5, 5}, {2, 3, 0, 1});
@@ -127,7 +129,7 @@ TEST(XTree, isBuiltOverAModel) {
     tree->setBeamWidth(kWide);
     EXPECT_EQ(selected(*tree, {0, 0, 0, 0}).size(), 512u);
 
-    // The nearest Gaussian is almost always among the few that are selected.
+    // The nearest Gaussian must almost always be among the few that are selected.
     tree->setBeamWidth(1);
     int hitN = 0;
     std::size_t selectedN = 0;
@@ -153,7 +155,7 @@ TEST(XTree, isBuiltOverAModel) {
 TEST(XTree, halvesWhatItCanNotSplit) {
     std::vector<build::GaussMixture> mixtures = {{"m", std::vector<build::Gauss>(9)}};
     for (build::Gauss& gauss : mixtures[0].gauss) gauss = {{1.0f}, {1.0f}, 0.0f};
-    mixtures[0].gauss[3].precision[0] = 0;  // Fits everywhere, so it is in no leaf.
+    mixtures[0].gauss[3].precision[0] = 0;  // This Gaussian fits everywhere, so no leaf has it.
     const Ref<MixGaussDiagMap32> map = build::makeModels(mixtures, false);
     const Ref<XTree8Linear> tree(new XTree8Linear(map.get(), 2, 1, nullptr));
     const std::string bytes = bytesOf(*tree);

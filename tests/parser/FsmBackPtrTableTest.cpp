@@ -8,7 +8,7 @@ namespace {
 
 constexpr unsigned int kNone = FsmBackPtrTableEx::none;
 
-/// A table whose grammar states tell the entries apart.
+/// A table in which entries with different states of the grammar are different.
 struct Table : FsmBackPtrTableEx {
     using FsmBackPtrTableEx::FsmBackPtrTableEx;
     unsigned int add(unsigned long long state, unsigned int from, int cost,
@@ -41,7 +41,8 @@ TEST(FsmBackPtrTableEx, freesWhatNothingNeeds) {
         unsigned int last = kNone;
         for (int i = 0; i < kLength; ++i) {
             const unsigned int next = table.add(static_cast<unsigned long long>(i), last, i);
-            if (last != kNone) table.decrementReferenceCount(last);  // As when it was expanded.
+            // This happens when the entry was expanded.
+            if (last != kNone) table.decrementReferenceCount(last);
             last = next;
         }
         table.decrementReferenceCount(last);
@@ -51,7 +52,7 @@ TEST(FsmBackPtrTableEx, freesWhatNothingNeeds) {
         }
         EXPECT_EQ(table.getFreeHead(), last);
         EXPECT_EQ(table[last].backPointer, last - 1);
-        // A free entry only comes back at a lower cost.
+        // A free entry is only used again for a lower cost.
         EXPECT_EQ(table.add(0, kNone, 3), kNone);
         EXPECT_EQ(table.add(7, kNone, 7), kNone);
         EXPECT_EQ(table.add(7, kNone, 6), 7u);

@@ -11,7 +11,7 @@ namespace {
 
 constexpr ModelScore raw(int cost) { return ModelScore::fromRaw(cost); }
 
-/// Reads one of two words.
+/// A machine that accepts one of two words.
 class Choice : public Fsm {
 public:
     Choice(const char* a, int costOfA, const char* b, int costOfB)
@@ -196,7 +196,7 @@ TEST_F(RobustGraphParserTest, findsTheCheapestEdits) {
             Array<String> words;
             for (const std::string& word : heard) words.pushBack(word.c_str());
             const Ref<IRuleParse> parse = parser->parse(words);
-            // Skipping more than one word does not make an empty parse.
+            // A parse must not become empty by skipping more than one word.
             if (!parse) {
                 EXPECT_TRUE(language.count({}) && heard.size() == 2) << "seed " << seed;
                 continue;
@@ -255,7 +255,7 @@ TEST_F(RobustGraphParserTest, skipsLongStretchesOnASmallStack) {
 TEST_F(RobustGraphParserTest, choosesTheCheaperOfTwoReadings) {
     load("public <r> = /1/ a b {1} | /9/ a b {2};");
     EXPECT_EQ(parse("a b"), "(<g.r> = a (b) {2})");
-    // Each pair is first read in the dearer way.
+    // Each pair of words is found first in the more expensive way.
     std::string rules = "public <r> =";
     std::string text;
     for (int i = 0; i < 40; ++i) {

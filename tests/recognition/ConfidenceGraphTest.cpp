@@ -18,7 +18,7 @@ namespace {
 
 using testing::ElementsAre;
 
-/// "one" or nothing, then "two" or "three".
+/// Makes a network with "one" or nothing, and then "two" or "three".
 Ref<CnfNet> twoSlots(Dict* dict) {
     const Ref<CnfNet> net(new CnfNet(dict));
     const auto add = [&](std::initializer_list<CnfNetArc> arcs) {
@@ -87,7 +87,7 @@ TEST(ConfidenceGraphIterator, showsSlotsAsAChain) {
     EXPECT_EQ(hypo->items[0].confidence.raw(), 64);
 }
 
-// An improbable gap once wrapped into the best way of all.
+// The cost of an improbable gap once overflowed, so that the gap became the best path.
 TEST(ConfidenceGraphIterator, isReadWithoutImprobableGaps) {
     const Ref<DictBase> dict = sample::dictionary();
     const Ref<ConfidenceGraphIterator> graph(new ConfidenceGraphIterator(
@@ -138,7 +138,7 @@ std::vector<std::string> slotsOf(const IRecognizerContext& heard) {
     return texts;
 }
 
-/// The shipped recognizer with a grammar and a generator.
+/// The shipped recognizer with a grammar and a generator of confidence graphs.
 class Listener {
 public:
     Listener(const char* sentence, IConfidenceGraphGenerator* generator) {
@@ -148,8 +148,8 @@ public:
         config = new RecognizerContextConfig(*recognizer_->getDefaultConfiguration());
     }
 
-    /// Calls f(context) for each result. With `asNetwork` another kind of context listens, which
-    /// searches in another way.
+    /// Calls f(context) for each result. With `asNetwork`, the grammar is used in another kind of
+    /// context, which has another search.
     template <class F>
     void hear(const std::vector<short>& samples, bool asNetwork, F f) {
         recognizer_->setDefaultConfiguration(config.get());
@@ -203,8 +203,8 @@ TEST(ConfidenceGraphGeneratorCnfNet, findsWordsThatSoundTheSame) {
                 SCOPED_TRACE(testing::Message() << asNetwork << isRescored << resultN);
                 ASSERT_EQ(heard.getTokenN(), 3);
                 EXPECT_THAT(slotsOf(heard), ElementsAre("four100 ", "seven100 ", "too50 two50 "));
-                // Each slot stands beside its word, later in the recording too. Other words there
-                // may reach into the pause.
+                // The times of each slot must be those of its word, even later in the recording.
+                // Other words in a slot may reach into the pause.
                 const Ref<IConfidenceGraphIterator> graph = heard.getConfidenceGraph();
                 for (unsigned i = 0; i < 3; ++i) {
                     graph->seekState(i);
@@ -218,7 +218,7 @@ TEST(ConfidenceGraphGeneratorCnfNet, findsWordsThatSoundTheSame) {
 }
 
 TEST(ConfidenceGraphGeneratorCnfNet, ratesWords) {
-    // Each context has a vocabulary of its own; mappers come from elsewhere.
+    // Each context has its own vocabulary, while mappers come with another one.
     const Ref<Vocab> vocab(new VocabBase(true));
     const Ref<TokenMapper> synonyms(new TokenMapper(vocab.get()));
     for (const char* word : {"too", "two"}) {

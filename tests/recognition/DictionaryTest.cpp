@@ -10,7 +10,7 @@
 namespace QEL {
 namespace {
 
-/// The units k, a and t with the named marks of word positions.
+/// Makes the units k, a and t, and marks for the places in a word.
 Ref<ImmutableInstMap> unitsWith(const std::vector<std::string>& marks) {
     std::vector<build::Unit> units{{"k", {0, 255}}, {"a", {1, 255}}, {"t", {2, 255}}};
     for (std::size_t i = 0; i < marks.size(); ++i) {
@@ -19,7 +19,7 @@ Ref<ImmutableInstMap> unitsWith(const std::vector<std::string>& marks) {
     return build::makeInstMap({{"phone", {"k", "a", "t"}}, {"position", marks}}, units);
 }
 
-/// Pronounces every word that has a spoken form in the same way.
+/// Gives all words with a spoken form the same pronunciation.
 class FixedBuilder : public PronBuilder {
 public:
     Array<String> getPron(const IWord* word) override {
@@ -43,7 +43,7 @@ struct Fixture {
     bool add(const char* text, const Array<String>& prons, const Array<float>& costs = {}) {
         return dictionary->addWord(word(text, String(), prons, costs).get());
     }
-    /// The costs of the word's entries, the newest first.
+    /// Returns the costs of the word's entries, the newest first.
     std::vector<int> costsOf(const char* text) const {
         std::vector<int> costs;
         for (int d = dict->getDictIndex(dict->getVocab()->getIndex(text)); d != INDEXNULL;
@@ -94,7 +94,7 @@ TEST(DictionaryBase, addsWordsWithTheirCosts) {
     EXPECT_TRUE(f.add("one", {"k a t", "a "}, {0.5f, -0.3f}));
     EXPECT_EQ(f.costsOf("one"), (std::vector{-76, 128}));
     EXPECT_EQ(f.dictionary->getContentId(), 2);
-    // The same pronunciation only gets the new cost.
+    // If the pronunciation is there already, it only gets the new cost.
     f.add("one", {" k  a t"});
     EXPECT_EQ(f.costsOf("one"), (std::vector{-76, 0}));
     EXPECT_EQ(f.dictionary->getContentId(), 3);
@@ -163,7 +163,7 @@ TEST(DictionaryBase, removedWordsStayAwayUntilTheyAreAddedAgain) {
     EXPECT_FALSE(f.dictionary->removeAddedWords());
     EXPECT_EQ(f.dictionary->getContentId(), before + 1);
     EXPECT_FALSE(f.dictionary->isDefined("two"));
-    // What came from the recognizer stays.
+    // Entries that came from the recognizer stay.
     EXPECT_TRUE(f.dictionary->isDefined("/sil/"));
     EXPECT_EQ(f.dictionary->getAddedWords().size(), 1);
     Fixture other;

@@ -14,12 +14,12 @@ namespace {
 
 using sample::hear;
 
-/// The same speech from a longer throat.
+/// Changes speech as if the speaker had a longer throat.
 std::vector<short> deeper(const std::vector<short>& samples) {
     return sample::fromTract(samples, 0.85);
 }
 
-/// The shipped models in a recognizer that learns voices.
+/// A recognizer that learns voices, with the shipped models.
 class VoiceTest : public testing::Test {
 protected:
     struct Recognizer {
@@ -28,19 +28,21 @@ protected:
         Ref<IRecognizerContextGrammar> context;
 
         void say(const char* phrase) const {
-            // The front end follows a voice as well, and adds noise.
+            // The front end also adapts to the voice, and adds random noise. Begin with the same
+            // state each time.
             core->resetFeatureProperties();
             engine->getFeature()->resetRandomSeed(1);
             hear(*core, deeper(sample::speech(phrase)));
         }
-        /// What the phrase costs for each frame, which tells how well the models know the voice.
+        /// Returns what the phrase costs per frame. The better the models know the voice, the lower
+        /// this is.
         float costOf(const char* phrase) const {
             say(phrase);
             const auto& c = *dynamicCast<RecognizerContext>(context);
             const Ref<Hypo> hypo = c.getHypo(ModelScore(1));
             return hypo->getScore().toFloat() / static_cast<float>(hypo->items.back().to + 1);
         }
-        /// Confirms all words of the phrase. Returns the milliseconds learnt from.
+        /// Confirms all words of the phrase. Returns how many milliseconds were learnt from.
         int teach(const char* phrase) const {
             say(phrase);
             return context->tokenCorrection(true, 0, static_cast<unsigned>(context->getTokenN()),
@@ -91,7 +93,7 @@ protected:
         return new DbUserProfile(name, false);
     }
 
-    /// As another process reads it.
+    /// Stores the profile and reads it again, as another process would do.
     static Ref<DbUserProfile> stored(const Ref<DbUserProfile>& profile) {
         const std::string bytes =
             written([&](ObjectOutputStream* out) { out->writeReference(profile); });
@@ -115,15 +117,15 @@ TEST_F(VoiceTest, hearsAVoiceBetterOnceItHasLearntIt) {
     const float after = r.costOf("four-seven-two");
     EXPECT_LT(after, 0.9f * before);
 
-    // A new process hears it as well, and goes on with what was gathered.
+    // A new process recognises the voice as well, and goes on with the statistics.
     const Ref<DbUserProfile> profile = stored(r.getProfile());
     const Recognizer later = make();
     later.setProfile(profile);
-    // A stored mean is rounded.
+    // Means get rounded when they are stored.
     EXPECT_NEAR(later.costOf("four-seven-two"), after, 0.01f);
     EXPECT_GT(later.core->getAccumulatedAdaptationT(), 700);
 
-    // Others are heard as before.
+    // For other speakers, nothing may change.
     later.setProfile(newProfile("bob"));
     EXPECT_NEAR(later.costOf("four-seven-two"), before, 0.01f);
     EXPECT_EQ(later.core->getAccumulatedAdaptationT(), 0);
@@ -139,7 +141,7 @@ TEST_F(VoiceTest, leavesModelsOutsideItsTreeAndForgetsTheOthersWithTheirSpeaker)
     };
     const int everything = teachAnn();
     r.engine->setGaussAdaptTree(treeWithoutSilence(plain).get());
-    // What may as well be silence tells nothing of a voice.
+    // Nothing is learnt from frames that fit silence as well.
     EXPECT_LT(teachAnn(), everything - 50);
     ASSERT_TRUE(r.core->performAdaptation());
 
@@ -154,7 +156,8 @@ TEST_F(VoiceTest, leavesModelsOutsideItsTreeAndForgetsTheOthersWithTheirSpeaker)
     r.setProfile(newProfile("bob"));
     EXPECT_EQ(voice->getRefCount(), 1);
 
-    // Neither does a tree that the profile asks for move silence, and pauses are no speech.
+    // Silence isn't adapted even when the profile asks for another tree, and pauses don't count as
+    // speech.
     const Ref<DbUserProfile> eve = newProfile("eve");
     eve->setProperty("recomputeMllrTree", 1);
     r.setProfile(eve);
@@ -236,7 +239,7 @@ TEST_F(VoiceTest, learnsEachGaussianByItselfWhenThereIsMuchSpeech) {
     EXPECT_TRUE(r.core->performAdaptation());
     const float after = r.costOf("four-seven-two");
     EXPECT_LT(after, 0.9f * before);
-    // Only its means move, or words that weren't taught would be lost.
+    // Only the means may change. Otherwise, words that weren't taught would be recognised badly.
     const Ref<ModelerFeature> voice(r.engine->getModelerFeature().get());
     const auto& moved = *dynamicCast<MixGaussMap>(voice.get());
     for (int g = 0; g < plain.getGaussN(); ++g) {
@@ -247,7 +250,7 @@ TEST_F(VoiceTest, learnsEachGaussianByItselfWhenThereIsMuchSpeech) {
     EXPECT_TRUE(profile->hasOwnProperty("mapSpeakerData"));
     EXPECT_FALSE(profile->hasOwnProperty("mllrSpeakerData"));
 
-    // What a finished profile learns later comes on top, and stays.
+    // What is learnt after the profile was finalised is added, and kept.
     r.core->finalizeAdaptation();
     EXPECT_FALSE(r.getProfile()->hasOwnProperty("adaptationSpeakerData"));
     r.core->enableAdaptation();
@@ -350,7 +353,7 @@ TEST_F(VoiceTest, ownVoiceCountsBeforeThatOfTheGroup) {
     r.setProfile(learnt);
     EXPECT_FLOAT_EQ(r.costOf("four-seven-two"), after);
 
-    // Whoever finishes with the group's voice learns on top of that.
+    // If a profile was finalised with the group's voice, learning goes on from there.
     const Ref<DbUserProfile> dan = newProfile("dan");
     dan->setParentProfile(group.get());
     r.setProfile(dan);
@@ -401,7 +404,7 @@ TEST_F(VoiceTest, forgetsWhatWasLearntWithOtherModels) {
     EXPECT_NEAR(other.costOf("four-seven-two"), plain, 0.01f);
     EXPECT_EQ(other.core->getAccumulatedAdaptationT(), 0);
 
-    // Older profiles don't tell their models.
+    // Older profiles don't tell for which models they were made.
     const Ref<DbUserProfile> old = stored(learnt);
     old->remove(kAdaptedModels);
     r.setProfile(old);
@@ -439,7 +442,7 @@ TEST_F(VoiceTest, beginsAnewWhereSilenceWasLost) {
     EXPECT_FALSE(r.getProfile()->hasOwnProperty(kMapData));
 }
 
-/// Data of other models is left out by itself; the rest of the profile works.
+/// Data for other models are ignored, but the rest of the profile works.
 TEST_F(VoiceTest, leavesOutWhatDoesNotFit) {
     const Recognizer r = make();
     r.setProfile(newProfile("eve"));
@@ -491,7 +494,8 @@ TEST(StoredEngine, readsEachVersionAsFarAsItGoes) {
     };
     const std::string bytes = written(read(written(engine)));
     EXPECT_TRUE(written(read(bytes)) == bytes);
-    // Behind the weight: confidence, most frames, threshold in seconds, count, a flag.
+    // Behind the weight, there are the confidence, the highest number of frames, the threshold in
+    // seconds, the count and a flag.
     EXPECT_TRUE(bytes.ends_with(streamBytes(0.5f, 10000LL, 60.0f, 5000.0f, false)));
     const std::size_t tailSize[] = {21, 17, 5, 1, 0};
     for (int version = 10; version <= 14; ++version) {
@@ -507,7 +511,7 @@ TEST(StoredEngine, readsEachVersionAsFarAsItGoes) {
     }
 }
 
-/// The oldest form holds the parts of the models one by one.
+/// In the oldest form, each part of the models is stored by itself.
 TEST(StoredEngine, isPutTogetherFromTheOldestForm) {
     TessaronInit();
     const Ref<AttribMap> attribs(new AttribMap);
@@ -536,9 +540,9 @@ TEST(StoredEngine, isPutTogetherFromTheOldestForm) {
         topos->saveShallow(out);
         out->writeReference(topoInducer);
         out->writeReference(models);
-        out->write(false);  // No selector.
+        out->write(false);  // There is no selector.
         out->writeReference(modelInducer);
-        out->write(0);  // No tree.
+        out->write(0);  // There is no tree.
         for (int i = 0; i < 3; ++i) out->write(false);
         out->writeReference(Ref<FastMatch>());
         out->write(4.0f);

@@ -24,7 +24,7 @@ Words textsOf(const Array<String>& texts) {
     return words;
 }
 
-/// "+word" with its class, or "-word".
+/// Returns "+word" with its class for each added word, and "-word" for each removed one.
 Words changesOf(const WordActivation& activation) {
     Words words;
     for (const String& word : activation.getAddedWords()) {
@@ -128,7 +128,7 @@ TEST_F(ProfileTest, inheritsWhatItDoesNotHave) {
     child->getFeatureProperties()->setProperty("mean", 9);
     EXPECT_EQ(child->getEngineProperties()->getInt("b"), 2);
     EXPECT_EQ(child->getFeatureProperties()->getInt("mean"), 1);
-    // A set of its own hides that of the parents.
+    // A profile's own set hides that of the parents.
     child->setFeatureProperties(set("ivar", 1).get());
     EXPECT_FALSE(child->getFeatureProperties()->isDefined("mean"));
 
@@ -151,7 +151,7 @@ TEST_F(ProfileTest, wordListsChangeThoseOfTheParents) {
     child->setWordActivation("c", given.get());
     EXPECT_EQ(changesOf(*given), (Words{"+a", "-b"}));
     EXPECT_EQ(changesOf(*child->getWordActivation("c")), (Words{"+a", "-b"}));
-    // Only the difference is the child's own.
+    // The child only stores the difference from its parent.
     parent->setWordActivation("c", nullptr);
     EXPECT_EQ(changesOf(*child->getWordActivation("c")), (Words{"+all", "-b"}));
     EXPECT_EQ(changesOf(*child->getWordActivation("unknown")), (Words{"+all"}));
@@ -378,7 +378,7 @@ TEST_F(ProfileTest, mergesWhatWasGatheredOfAVoice) {
     merge();
     EXPECT_EQ(massOf(*child), 4);
     EXPECT_EQ(massOf(*other), 2);
-    // Nothing is added to what the parent has for all.
+    // The statistics of the parent belong to all of its children, so nothing may be added to them.
     child->remove("adaptationSpeakerData");
     parent->setProperty(gathered(10).get());
     parent->setProperty(kAdaptedModels, 1);
@@ -389,7 +389,7 @@ TEST_F(ProfileTest, mergesWhatWasGatheredOfAVoice) {
     EXPECT_EQ(massOf(*parent), 10);
     EXPECT_EQ(massOf(*readFrom(storedForm(*child))), 12);
 
-    // Data of other models change nothing. Those of old recognizers have no number.
+    // Data for other models have no effect. Old recognizers have stored no number of the models.
     other->remove(kAdaptedModels);
     EXPECT_THROW(merge(), IllegalArgumentException);
     EXPECT_EQ(massOf(*child), 12);
@@ -471,7 +471,7 @@ TEST_F(SpeakerManagerTest, keepsSpeakersBelowTheirDomains) {
     const Ref<IUserProfile> ann = manager->getUserProfile("ann");
     EXPECT_EQ(ann->getInt("n"), 1);
     EXPECT_EQ(ann->getParentProfile()->getParentProfile()->getProfileName(), "__root");
-    // The parents are not in the speaker's file.
+    // The speaker's file must not contain the parents.
     EXPECT_EQ(dir.read("ann.rcd").find("__root"), std::string::npos);
     EXPECT_EQ(manager->getUserProfile("ann", "__root")->getDomainName(), "__root");
     EXPECT_EQ(messageOf([&] { save("domain"); }), "Expected speaker profile, got domain profile.");
@@ -520,7 +520,7 @@ TEST_F(SpeakerManagerTest, oneOddRecordHidesNoOther) {
     EXPECT_EQ(manager->listProfiles().size(), 5);
     EXPECT_EQ(manager->getUserProfile("null")->getProfileName(), "null");
 
-    // A copied file still has the key of the first one.
+    // A copied file still contains the key of the original.
     const Ref<IUserProfile> bob = manager->getUserProfile("bob");
     bob->set("n", 1);
     manager->saveUserProfile(bob.get());

@@ -20,7 +20,7 @@ Ref<LanguageModel> makeModel(float score) {
     return build::makeLanguageModel(table);
 }
 
-/// A speaker below a group, each with a model of his own, which may have a slot for another one.
+/// A speaker and his group. Each has a language model, which may have a free place for another one.
 class PropertyLmTest : public testing::Test {
 protected:
     static Ref<LmInterpol> withSlot(float score) {
@@ -50,7 +50,7 @@ TEST_F(PropertyLmTest, takesTheGroupsModelIntoItsSlot) {
         EXPECT_EQ(child->lambda, 0.25f);
         EXPECT_EQ(own->getLmInterpolationWeight(), 0.75f);
     }
-    // The group's model is not the speaker's: it is never stored with him.
+    // The group's model must never be stored with the speaker's.
     EXPECT_TRUE(storedForm(*own) == alone);
     EXPECT_EQ(child->lm2, group->getLm());
     EXPECT_EQ(child->lambda, 0.25f);

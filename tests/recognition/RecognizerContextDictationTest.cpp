@@ -22,8 +22,8 @@ namespace {
 using sample::hear;
 using sample::speech;
 
-/// Expects each pair of words that follow each other in a sentence, and any word after any other
-/// a hundred times less.
+/// Makes a model that expects the pairs of words in these sentences. Any other pair is a hundred
+/// times less probable.
 Ref<LmNgram8Linear> makeModel(const std::vector<std::vector<std::string>>& sentences) {
     build::NgramTable table;
     table.words = {"<s>", "</s>", "<UNK>"};
@@ -47,7 +47,7 @@ Ref<LmNgram8Linear> makeModel(const std::vector<std::vector<std::string>>& sente
     return build::makeLanguageModel(table);
 }
 
-/// A dictionary over the model's words, which sound as another one says.
+/// Makes a dictionary of the model's words, with the pronunciations of another dictionary.
 Ref<Dictionary> makeWords(const LanguageModel& lm, const Dictionary& source) {
     const Dict& dict = *source.getDict();
     const Ref<DictBase> words(new DictBase(lm.vocab.get(), dict.getInstMap().get()));
@@ -61,7 +61,7 @@ Ref<Dictionary> makeWords(const LanguageModel& lm, const Dictionary& source) {
 
 class DictationTest : public testing::Test {
 protected:
-    /// Listens by the machine that make(model) gives.
+    /// Makes a context with the machine that make(model) returns.
     template <class F>
     void use(const Ref<LanguageModel>& lm, F make) {
         const Ref<RecognizerContextConfig> config(new RecognizerContextConfig);
@@ -136,14 +136,15 @@ TEST_F(DictationTest, followsTheWordLists) {
     EXPECT_EQ(context->listRemovedWords(), Array<String>{String("nine")});
     EXPECT_EQ(messageOf([&] { context->getWordClass("nine"); }), "Word removed, not added.");
 
-    // Another word that sounds alike, in a class. A class that nobody knows does no harm.
+    // Add another word with the same sound to a class. A word with an unknown class must do no
+    // harm.
     addSound("neun", "N AY N");
     EXPECT_TRUE(context->addWord("neun", "/digit/", 0));
     EXPECT_FALSE(context->addWord("zebra", "/animal/", 0));
     EXPECT_EQ(activateAndHear("nine"), "neun ");
     EXPECT_STREQ(context->getWordClass("neun").utf8(), "/digit/");
 
-    // A word comes back when its removal is taken back.
+    // When its removal is taken back, the word can be recognised again.
     context->resetWordlistChanges();
     EXPECT_EQ(activateAndHear("nine"), "nine ");
     context->setActive(true);
@@ -152,7 +153,7 @@ TEST_F(DictationTest, followsTheWordLists) {
 }
 
 TEST_F(DictationTest, continuesTheTextBeforeTheCursorOnce) {
-    // Both end alike; what stands before tells which one it is.
+    // The words sound the same, so only the word before tells which one it is.
     use(makeModel({{"plan", "nine"}, {"herr", "neun"}}));
     addSound("plan", "P L AE N");
     context->addWord("neun");
@@ -186,7 +187,8 @@ TEST_F(DictationTest, hearsGrammarsInsideTheText) {
     EXPECT_NE(activateAndHear("four-seven-two"), "four seven two ");
     EXPECT_EQ(context->getProblemWords(), Array<String>{String("zwei")});
 
-    // Edited in place, with a word that is new and can't be said outside of the grammar.
+    // The grammar is edited and gets a new word. Outside of the grammar, this word must not be
+    // recognised.
     const Ref<WordInfo> two(new WordInfo("two"));
     two->setPronunciations({"T UW"});
     checkedCast<RuleGrammar>(grammars->getGrammar("g").get())->addedWords = {Ref<IWord>(two.get())};
@@ -210,7 +212,7 @@ TEST_F(DictationTest, hearsGrammarsInsideTheText) {
     context->setActive(false);
     EXPECT_FALSE(grammars->isLocked());
 
-    // A plain machine has no room for them.
+    // A machine without grammars must refuse them.
     use(makeModel({{"nine"}}), [](LanguageModel* lm) { return new FsmTrigram(lm); });
     context->setEmbeddedGrammars(nullptr, 0, false);
     EXPECT_EQ(messageOf([&] { context->setEmbeddedGrammars(grammars.get(), 0, false); }),
@@ -273,7 +275,7 @@ TEST_F(DictationTest, speaksEachSpeakersLanguage) {
         EXPECT_EQ(mix->lambda, 1.0f);
     }
 
-    // What was said lately goes into the speaker's own record.
+    // What was said lately is stored in the speaker's own record.
     recognizer->setProfile(german.get());
     context->setTextualContext({String("four"), String("seven"), String()}, {}, false);
     const Ref<DbUserProfile> learnt = recognizer->getProfile();
@@ -352,7 +354,7 @@ TEST_F(DictationTest, sharesItsModelWithAnotherWhoeverSpeaks) {
     const Ref<LmInterpol> mix(new LmInterpol(lm.get(), second.get(), 0.1f, false));
     Array<Ref<RecognizerContextDictation>> contexts;
     for (int i = 0; i < 2; ++i) {
-        context = nullptr;  // Or the first one would go.
+        context = nullptr;  // Otherwise `use` would remove the first context.
         use(Ref<LanguageModel>(mix.get()));
         context->addWord("neun");
         addSound("neun", "N AY N");
@@ -396,7 +398,7 @@ TEST_F(DictationTest, isStoredWithoutTheLanguageOfASpeaker) {
         for (const Ref<DbUserProfile>& speaker : {bob, ann}) {
             recognizer->setProfile(speaker.get());
             const Ref<LanguageModel> model = mix->lm2;
-            // As if the speaker had taught it.
+            // This is what the speaker would have taught.
             if (model) mix->setDefaultLambda(0.375f);
             const float weight = mix->lambda;
             EXPECT_TRUE(storedForm() == plain) << speaker->getKey().utf8();
@@ -428,7 +430,7 @@ TEST_F(DictationTest, speakersFollowTheModelOfTheirGroup) {
     const Ref<LmInterpol> mix(new LmInterpol(lm.get(), nullptr, 1, false));
     use(Ref<LanguageModel>(new LmBigramCache(mix.get(), 100, 0.5f, 0.1f, 0)));
     context->setInterpolWeightPriorCount(1);
-    // She was there before her group had one.
+    // The speaker had her profile before her group had a language model.
     recognizer->setProfile(Ref(new DbUserProfile("ann", false)).get());
     Ref<DbUserProfile> ann = recognizer->getProfile();
     for (int version = 0; version < 2; ++version) {
@@ -463,7 +465,7 @@ TEST_F(DictationTest, learnsHowMuchTheSpeakersOwnModelCounts) {
     const float learnt = mix->lambda;
     EXPECT_LT(learnt, 0.5f);
 
-    // Another speaker begins anew.
+    // The next speaker begins without what the last one has taught.
     const Ref<DbUserProfile> stored = recognizer->getProfile();
     recognizer->setProfile(Ref(new DbUserProfile("bob", false)).get());
     EXPECT_EQ(mix->lambda, 0.5f);

@@ -16,14 +16,15 @@ namespace {
 using sample::hear;
 using sample::speech;
 
-/// The shipped recognizer with its words, and no context active.
+/// The shipped recognizer with its words. No context is active.
 class NetworkTest : public testing::Test {
 protected:
     NetworkTest() : words(recognizer->getContexts()[0]->getDictionary()) {
         sample::loadNumbers(grammars.get());
     }
 
-    /// "four seven two" from state 10 on, 20 and 30 between the words; the graph begins elsewhere.
+    /// Makes a graph that accepts "four seven two" from state 10 on, with the states 20 and 30
+    /// between the words. Its initial state is 1, where "nine" begins.
     Ref<IGraph> makeGraph() const {
         const Ref<IGraph> graph = GraphFactory::construct(words.get());
         graph->addArc(1, 2, "nine", ModelScore(0));
@@ -46,7 +47,7 @@ TEST_F(NetworkTest, bothContextsHearWhatTheGrammarsOfTheirNetworkAllow) {
     const auto grammarSearch =
         RecognizerContextFsm2Factory::construct(recognizer.get(), words.get());
     grammarSearch->setLanguageModel(grammars.get());
-    // A machine that can't be edited, whose silences are words of the dictionary like all others.
+    // This machine can't be edited. Its silences are words of the dictionary, like all others.
     const Ref<FsmGrammarSet> machine(new FsmGrammarSet(
         grammars.get(), checkedCast<Dictionary>(words.get())->getVocab().get(), 100));
     checkedCast<RecognizerContextFsm>(asIs.get())->setFsmInternal(machine.get());
@@ -93,7 +94,7 @@ TEST_F(NetworkTest, beginsInAnyOfTheStartingPoints) {
     dynamicCast<RecognizerContextFsm>(context)->defineStartingPoints(points);
     dynamicCast<RecognizerContextFsm2>(second)->defineStartingPoints(points);
 
-    // One has a copy of the graph, the other shares it.
+    // The first context has a copy of the graph, the second one uses the graph itself.
     graph->removeArc(1, 2, "nine");
     const Ref<IGraphIterator> copy = context->getFsmIterator();
     EXPECT_EQ(copy->getArcN(), 1u);
@@ -121,7 +122,7 @@ TEST_F(NetworkTest, buildsItsTreeAnewOnlyAfterAChange) {
     EXPECT_FALSE(context->removeArc(0, 1, "two"));
     EXPECT_NE(activate(), first);
 
-    // A word of which nobody knows the sound is refused, each time.
+    // The word has no pronunciation, so it must be refused each time.
     EXPECT_TRUE(context->removeArc(0, 1, "nine"));
     words->removeWord("nine", String());
     context->addArc(0, 1, "two", ModelScore(0));
@@ -187,7 +188,7 @@ TEST_F(NetworkTest, aContextWithoutNetworkLeavesTheOthersAlone) {
 
 // --- Stored forms
 
-/// "k a" from 0 to 1, and a state that only a starting point reaches.
+/// Adds "k a" from state 0 to 1, and a state that can only be reached as a starting point.
 void drawWord(IRecognizerContextFsm& context) {
     context.addArc(0, 1, "go", ModelScore(1));
     context.setExitCost(1, ModelScore(0));
@@ -219,7 +220,7 @@ TEST(StoredNetwork, comesBackWithItsStates) {
         RecognizerContextFsm2Factory::loadObject(streamOver(withoutModel).get(), recognizer.get());
     EXPECT_TRUE(none->getStartingPoints().empty());
 
-    // Their models are numbers in the table of another recognizer's scores.
+    // The numbers of these models belong to the scores of another recognizer.
     EXPECT_THROW(RecognizerContextFsm2Factory::loadObject(streamOver(bytes2).get(),
                                                           sample::recognizer().get()),
                  Exception);

@@ -15,7 +15,7 @@ namespace {
 using sample::speech;
 using sample::textOf;
 
-/// Breaks in the middle.
+/// A source of audio that throws in the middle.
 class BrokenSource : public training::SampleVector {
 public:
     BrokenSource() : SampleVector(speech(), 16000) {}
@@ -26,7 +26,7 @@ public:
     }
 };
 
-/// Judges each phone by one model of its middle.
+/// Makes a fast match in which each phone is judged by one model of its middle state.
 Ref<FastMatch> fastMatchOf(const AbstractEngineAcoustic& engine) {
     ModelerFeature* models = engine.getModelerFeature().get();
     const Ref<FastMatch> fastMatch(new FastMatch(models, models));
@@ -61,7 +61,7 @@ protected:
 TEST_F(RecognizerContextGrammarTest, needsAnEnabledRule) {
     EXPECT_THROW(context->setActive(true), Exception);
     EXPECT_FALSE(context->isActive());
-    // Nothing stayed locked.
+    // Nothing may be locked any more.
     loadNumbers();
     context->setActive(true);
     EXPECT_TRUE(context->isActive());
@@ -74,7 +74,7 @@ TEST_F(RecognizerContextGrammarTest, namesWordsWithoutHmms) {
     loadNumbers();
     context->createAlignmentGrammar("cries", "aaaah");
     std::string sounds = "AA";
-    for (int i = 0; i < 40000; ++i) sounds += " AA";  // More than a word can have.
+    for (int i = 0; i < 40000; ++i) sounds += " AA";  // A word can't have so many sounds.
     const Ref<WordInfo> cry(new WordInfo("aaaah"));
     cry->setPronunciations({sounds.c_str()});
     ASSERT_TRUE(context->getDictionary()->addWord(cry.get()));
@@ -203,11 +203,11 @@ TEST_F(RecognizerContextGrammarTest, hearsPhrasesOneByOneInPiecesOfAnyLength) {
         samples.insert(samples.end(), phrase.begin(), phrase.end());
         samples.resize(samples.size() + 12800);
     }
-    // Everything that is final, with its times.
+    // Returns all final results with their times.
     const auto resultsIn = [&](int ms) {
         std::vector<std::string> results;
-        // What the front end remembers of the speaker, and the noise that it adds, can move the end
-        // of a word by a frame.
+        // Begin with the same state: the front end's data about the speaker and its random noise
+        // can move the end of a word by a frame.
         recognizer->revertUserProfile();
         recognizer->getEngineAcoustic()->getFeature()->resetRandomSeed(1);
         const Ref<training::SampleVector> source(new training::SampleVector(samples, 16000));
@@ -318,7 +318,7 @@ TEST_F(RecognizerContextGrammarTest, hearsTheSameHoweverFramesAreScored) {
             EXPECT_EQ(hear(samples, 95), "four seven two ");
             if (!effort) effort = recognizer->getProcessingCyclesSpent();
             EXPECT_GT(effort, 1000u);
-            // What the fast match knows saves scores only where few models are asked for.
+            // The look-ahead only saves scores when few models are needed.
             const double tolerance = looksAhead ? 0.05 * static_cast<double>(effort) : 0;
             EXPECT_NEAR(static_cast<double>(recognizer->getProcessingCyclesSpent()),
                         static_cast<double>(effort), tolerance)
@@ -384,7 +384,7 @@ TEST_F(RecognizerContextGrammarTest, allTimesOfASourceFitTogether) {
     EXPECT_TRUE(wordHasStarted) << "Tokens and units begin at the same times.";
     EXPECT_EQ(names, "/sil/ N:wb AY N:we /sil/ ");
 
-    // What is learnt from is counted from the start of the result.
+    // The frames for learning are counted from the beginning of the result.
     const Ref<StringWriter> log = StringWriter::construct();
     Log::setInfo(log.get());
     EXPECT_EQ(c.tokenCorrection(true, 0, 1, String()), 0) << "Nobody learns yet.";
@@ -405,7 +405,7 @@ TEST_F(RecognizerContextGrammarTest, showsAlternativesAndStates) {
     ASSERT_EQ(hear(speech(), -1), "four seven two ");
     const Ref<IResultGraphIterator> graph = context->getResultGraph();
     ASSERT_TRUE(graph);
-    // The words that were heard are a path, from the start to an end.
+    // The recognised words must be a path from the beginning to an end.
     const std::function<bool(unsigned long long, std::string)> leads =
         [&](unsigned long long state, const std::string& rest) {
             graph->seekState(state);
@@ -462,7 +462,8 @@ TEST_F(RecognizerContextGrammarTest, prunesAndRevivesContexts) {
         EXPECT_EQ(recognizer->getState(), IRecognizer::IDLE);
     }
 
-    // A revived context that wins comes alone, after what the others heard before it.
+    // When a context that was started again has won, its result comes alone, after the results of
+    // the others for what they heard before.
     samples.resize(samples.size() + 2000);
     for (short sample : speech("nine")) samples.push_back(sample);
     recognizer->setCompleteTimeout(5000);

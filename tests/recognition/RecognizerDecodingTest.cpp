@@ -23,7 +23,7 @@ using script::Stage;
 constexpr int kWorst = 0x40000000;
 constexpr int kOne = 256;
 
-/// How contexts compete, written down rule by rule. Frames last 10 ms.
+/// The rules by which contexts compete, written in a simple way for comparison. A frame has 10 ms.
 class Rules {
 public:
     Rules(const Stage& stage, const std::vector<Manner>& manners, int audioFrameN)
@@ -264,7 +264,7 @@ private:
     int utteranceFrameX_ = 0;
 };
 
-/// Any moment, the same one whenever it is asked for.
+/// Returns random answers. They are the same for the same arguments.
 Moment anyMoment(int seed, int context, int search, int frameN) {
     std::minstd_rand random(
         static_cast<unsigned>(((seed * 31 + context) * 31 + search) * 1009 + frameN + 1));
@@ -286,7 +286,8 @@ Moment anyMoment(int seed, int context, int search, int frameN) {
     return m;
 }
 
-/// Tells how loud it is. Contexts that follow a script need no more, and it takes little time.
+/// A feature that only tells the loudness. Contexts that follow a script need no more, and this is
+/// fast.
 Ref<Feature> loudness() {
     const Ref<Feature> power(new FeatPower(Ref(new FeatAdc(16000, 160, 410)).get()));
     return new FeatMerge({power, power});
@@ -349,7 +350,7 @@ TEST_F(RecognizerDecodingTest, followsTheRulesWhateverContextsDo) {
     EXPECT_GT(heldN, 0);
 }
 
-/// Knows whose words and settings it has.
+/// A generator that keeps the words and settings it was given.
 class Generator : public IConfidenceGraphGenerator {
 public:
     Ref<IConfidenceGraphIterator> createGraph(EngineResultContainer*) override { return nullptr; }
@@ -383,7 +384,7 @@ TEST_F(RecognizerDecodingTest, eachContextHasAGeneratorWithItsWords) {
     EXPECT_EQ(contexts[0]->getConfidenceGraphGenerator().get(), shared.get());
 }
 
-/// Writes down what it is told.
+/// A rejection model that notes the calls it gets.
 class Diary : public RejectionModel {
 public:
     void reset(int frame) override { entries.push_back("begins at " + std::to_string(frame)); }
@@ -392,7 +393,7 @@ public:
     std::vector<std::string> entries;
 };
 
-// Otherwise it would forget the first frame, and with it what was said before.
+// Otherwise, the judge would forget the first frame, and with it what was said before.
 TEST_F(RecognizerDecodingTest, aSharedJudgeHearsNothingBeforeAllHaveBegun) {
     use(sample::recognizer());
     const Ref<Diary> diary(new Diary);
@@ -464,7 +465,8 @@ TEST_F(RecognizerDecodingTest, wordsAreFinalOnceTheLeadIs) {
         m.end = frameN - 1;
         return m;
     };
-    const std::vector<Ref<Context>> contexts = addContexts({{.activeBeam = 30}, {.passiveBeam = 30}});
+    const std::vector<Ref<Context>> contexts =
+        addContexts({{.activeBeam = 30}, {.passiveBeam = 30}});
     setAudioSource();
     stage.recognizer->decode(200, false);
     EXPECT_EQ(contexts[0]->getFinalizedTokenN(), 0);

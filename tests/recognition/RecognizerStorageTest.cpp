@@ -17,7 +17,7 @@ Ref<RecognizerSync> readFrom(const std::string& bytes) {
 
 TEST(RecognizerStorage, comesBackAsItWas) {
     const Ref<RecognizerSync> recognizer = tinyRecognizer();
-    // The HMMs of words are kept in another order than they were found in.
+    // Store it twice, since the HMMs of words are stored in another order than they were found in.
     const std::string bytes = storedForm(*readFrom(storedForm(*recognizer)));
     const Ref<RecognizerSync> back = readFrom(bytes);
     EXPECT_TRUE(storedForm(*back) == bytes);
@@ -61,7 +61,7 @@ TEST(RecognizerStorage, canLeaveOutTheHmmsOfWords) {
     back->getContexts()[0]->setActive(true);
     const int go = words.getDict()->findEntry("go");
     EXPECT_TRUE(words.getHmmDictForSearch()->hasSequence(go));
-    // Stored anew, it has all of them.
+    // When it is stored again, the file has all HMMs.
     EXPECT_NE(storedForm(*back).find("HmmDict"), bytes.npos);
 }
 
@@ -94,7 +94,8 @@ TEST(RecognizerStorage, readsOldVersions) {
                 recognizer->getFillerDict()->saveShallow(out);
             }
             out->writeReference(recognizer->getDescriptor());
-            out->write(version == 8 ? 300.0f : 299.0f);  // Milliseconds, then seconds.
+            // Version 8 has milliseconds here, later ones have seconds.
+            out->write(version == 8 ? 300.0f : 299.0f);
             out->write(0.75f);
             out->writeReference(Ref<InterpolatedArray>());
             out->write(3);
@@ -152,7 +153,8 @@ TEST(RecognizerStorage, losesItsNamesForGood) {
 
 TEST(EngineAcousticNoAdapt, followsTheChoiceBetweenSpeedAndAccuracy) {
     EngineAcousticNoAdapt engine(tinyHmms().get());
-    // Whether mixtures are summed stands before the fast match, of which there is none.
+    // In the stored form, the flag for summing mixtures comes before the fast match, which is
+    // missing.
     engine.setFeature(Ref(new FeatFeatureVector(2, 100)).get());
     const auto sumsAll = [&] {
         const std::string bytes = written([&](ObjectOutputStream* out) { engine.write(out); });

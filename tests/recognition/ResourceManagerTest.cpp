@@ -14,7 +14,7 @@
 namespace QEL {
 namespace {
 
-/// A component that is its text, and fails when it has none.
+/// A component that consists of a text. Without a text, it can't be read.
 class Note : public IInstallable {
 public:
     Note(const char* type, const char* text)
@@ -58,9 +58,9 @@ TEST_F(ResourceManagerTest, keysNameFilesBelowTheDirectory) {
     install("a", "2", "other");
     EXPECT_EQ(read("b.my model"), "1");
     EXPECT_EQ(dir.read("b/my#Amodel.tn").substr(0, 4), std::string("OO\0\x38", 4));
-    // The index is only renewed when somebody asks.
+    // Files are only listed again when `refresh` is called.
     EXPECT_EQ(list(), Keys());
-    // Links that lead back up hold nothing more.
+    // Links that lead to a directory above must not add anything.
     std::filesystem::create_directory_symlink("..", dir / "b/up");
     std::filesystem::create_directory_symlink(".", dir / "b/here");
     manager->refresh();
@@ -72,7 +72,7 @@ TEST_F(ResourceManagerTest, keysNameFilesBelowTheDirectory) {
               "File 'a.txt' not a valid component name.");
     EXPECT_EQ(manager->getObjectDescriptor("a")->getType(), "other");
 
-    // A packed file goes before a plain one.
+    // If there is a packed file, it is preferred.
     dir.write("a.tn.gz", "");
     install("a", "packed");
     EXPECT_EQ(dir.read("a.tn.gz").substr(0, 2), "\x1f\x8b");
@@ -131,7 +131,7 @@ TEST(ObjectDescriptor, comesBackFromItsStoredForm) {
     const auto back = ObjectDescriptor::readAndConstruct(streamOver(bytes).get());
     EXPECT_EQ(back->toString(), descriptor->toString());
     EXPECT_EQ(back->getLibraryNames(), Array<String>{String("lib")});
-    // The first version ends behind the properties. Without any they are empty.
+    // The first version ends behind the properties. They are empty when they are missing.
     const auto old =
         ObjectDescriptor::readAndConstruct(streamOver(streamBytes(1, String("t"), 'N')).get());
     EXPECT_FALSE(old->hasProperty("a"));
@@ -175,7 +175,8 @@ TEST(RecognizerContextConfig, takesTheLowestVersionThatHoldsItsValues) {
 TEST(RecognizerContextConfig, readsTheFirstVersion) {
     const std::string bytes = written([](ObjectOutputStream* out) {
         for (int x : {1, 250, 150}) out->write(x);
-        for (float x : {40.0f, 2.0f, 0.25f}) out->write(x);  // Penalty, weight, fillers.
+        // These are the penalty, the weight and the cost of fillers.
+        for (float x : {40.0f, 2.0f, 0.25f}) out->write(x);
         out->write(100);
         out->write(150.0f);
         out->write(true);

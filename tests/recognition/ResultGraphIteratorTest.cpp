@@ -7,7 +7,8 @@
 namespace QEL {
 namespace {
 
-/// Two nodes begin the utterance, with two and three arcs; one more ends it.
+/// The first frame of the lattice has two nodes, with two and three arcs. One more node ends the
+/// utterance.
 class ResultGraphIteratorTest : public testing::Test {
 protected:
     ResultGraphIteratorTest() {

@@ -15,16 +15,16 @@
 #include "recognition/TessaronInit.h"
 #include "training/SampleVector.h"
 
-// The recognizer that is shipped, and what to say to it.
+// The shipped recognizer, and speech for it.
 namespace QEL::sample {
 
-/// Of a file in the repository.
+/// Returns the path of a file in the repository.
 inline std::string path(const char* name) {
     const std::filesystem::path data(TEST_DATA);
     return (data.parent_path().parent_path().parent_path() / name).string();
 }
 
-/// Said by a synthetic voice, at 16000 Hz.
+/// Reads a recording of a synthetic voice, at 16000 Hz.
 inline std::vector<short> speech(const std::string& name = "four-seven-two") {
     std::ifstream file(TEST_DATA "/" + name + ".wav", std::ios::binary);
     const std::string bytes{std::istreambuf_iterator<char>(file), {}};
@@ -37,7 +37,8 @@ inline std::vector<short> speech(const std::string& name = "four-seven-two") {
     return samples;
 }
 
-/// The same speech by somebody else: below 1 from a longer throat.
+/// Changes speech as if somebody else had spoken it. With a step below 1, the speaker has a longer
+/// throat.
 inline std::vector<short> fromTract(const std::vector<short>& samples, double step) {
     std::vector<short> other;
     for (double at = 0; at + 1 < static_cast<double>(samples.size()); at += step) {
@@ -54,7 +55,7 @@ inline Ref<RecognizerSync> recognizer() {
                                      ResourceManager::construct(path("recognizer").c_str()).get());
 }
 
-/// The numbers that may be said, as a grammar of the set.
+/// Adds a grammar with numbers to the set.
 inline Ref<IRuleGrammar> loadNumbers(IGrammarSet* grammars) {
     const Ref<FileInputStream> file(
         new FileInputStream(path("training/data/numbers.jsgf").c_str()));
@@ -74,7 +75,7 @@ inline std::string textOf(const IRecognizerContext& heard) {
     return text;
 }
 
-/// All final results, taken in pieces of so many milliseconds.
+/// Returns the text of all final results. The audio is decoded in pieces of `ms` milliseconds.
 inline std::string hear(RecognizerSync& recognizer, const std::vector<short>& samples,
                         int ms = -1) {
     const Ref<training::SampleVector> source(new training::SampleVector(samples, 16000));
@@ -89,9 +90,10 @@ inline std::string hear(RecognizerSync& recognizer, const std::vector<short>& sa
     return text;
 }
 
-/// A copy that scores frames ahead of the search, or on a thread of its own.
+/// Returns a copy of the recognizer that scores frames ahead of the search, or in another thread.
 inline Ref<RecognizerSync> withScoring(RecognizerSync& recognizer, int aheadN, bool threaded) {
-    // The version comes first; how frames are scored follows the penalty.
+    // In the stored form, the version comes first, and the settings for scoring come behind the
+    // penalty. A special value makes the penalty easy to find.
     recognizer.setWildcardModelPenalty(ModelScore(1234.5f));
     std::string bytes = written([&](ObjectOutputStream* out) { recognizer.write(out, false); });
     const std::size_t penalty = bytes.find(std::string("\x44\x9a\x50\x00", 4));

@@ -8,10 +8,10 @@
 
 #include "recognition/SampleRecognizer.h"
 
-// Contexts and searches that say what a script tells them.
+// Contexts and searches that answer as a script tells them
 namespace QEL::script {
 
-/// What a search and its context answer after a frame. All scores are raw.
+/// What a search and its context answer after a frame. Scores are raw numbers.
 struct Moment {
     int best;
     int acoustic;
@@ -26,7 +26,7 @@ struct Moment {
     std::vector<int> words;
 };
 
-/// How a context competes with others.
+/// The settings with which a context competes with others.
 struct Manner {
     float factor = 1;
     float penalty = 0;
@@ -34,10 +34,10 @@ struct Manner {
     float passiveBeam = 200;
     int revivalFrameN = -1;
     bool isDictation = false;
-    bool hasJudge = false;  // The one that all such contexts share.
+    bool hasJudge = false;  // Whether the context has the judge that several contexts share.
 };
 
-/// Every search has its own moments, by the number of frames that it has seen.
+/// Returns the answers of a search after it has seen `frameN` frames.
 using Script = std::function<Moment(int context, int search, int frameN)>;
 
 /// The last word is a filler.
@@ -47,7 +47,7 @@ struct Stage {
     Script script;
     Ref<RecognizerSync> recognizer;
     std::vector<std::string> events;
-    std::vector<int> silence{};  // Of each frame of the utterance.
+    std::vector<int> silence{};  // The cost of silence in each frame of the utterance.
 };
 
 class Search : public DecoderBase {
@@ -130,7 +130,7 @@ public:
           stage_(stage),
           number_(number),
           manner_(manner) {
-        // Each context numbers the words in another way.
+        // The words have different numbers in each context.
         const Ref<Dict>& dict = dictionary_->getDict();
         const Dict& fillers = *stage.recognizer->getFillerDict();
         for (int i = 0; i < 3; ++i) {
@@ -192,16 +192,16 @@ public:
         profile->setWordActivation(getName(), learnt.get());
     }
 
-    /// The hook throws when it is called the next time.
+    /// The function with this name throws when it is called the next time.
     void breakAt(const char* hook) { broken_ = hook; }
-    /// The words of the speaker.
+    /// The words that the speaker has added.
     Ref<WordActivation> learnt;
 
 protected:
     void stateChangeActive() override {}
 
 private:
-    /// Results can be aligned with all frames that the search has seen.
+    /// Checks that results can be aligned with all frames that the search has seen.
     void checkFrames(const EngineResultContainer& result) {
         const int last = search_->getFrameIndex() - 1;
         const ScoreCache& cache = *result.getScoreCache();
@@ -225,7 +225,7 @@ private:
     std::string broken_;
 };
 
-/// Gives tests a recognizer without contexts of its own.
+/// Uses a recognizer whose own contexts are removed.
 class StageTest : public testing::Test {
 protected:
     void use(const Ref<RecognizerSync>& recognizer) {
@@ -242,7 +242,7 @@ protected:
         stage.recognizer->setAudioSource(source.get());
     }
 
-    /// Without anybody who listens.
+    /// Counts the frames of the audio, without any context.
     int countFrames() {
         setAudioSource();
         stage.recognizer->decode(-1, false);

@@ -6,11 +6,11 @@
 #include "recognition/SampleRecognizer.h"
 #include "training/Surroundings.h"
 
-// What the recognizer for commands owes to the way it was made, and the files beside it.
+// Tests of the shipped recognizer for commands, and of the files that belong to it.
 namespace QEL {
 namespace {
 
-/// A second of a harsh tone that swells and dies away, as of an animal.
+/// A second of a harsh tone that gets louder and quieter, like that of an animal.
 std::vector<short> cry() {
     std::vector<short> samples;
     for (int i = 0; i < 16000; ++i) {
@@ -48,7 +48,8 @@ TEST(ShippedRecognizer, hearsAcrossRooms) {
     const auto context = dynamicCast<IRecognizerContextGrammar>(recognizer->getContexts()[0]);
     sample::loadNumbers(context->getGrammarSet().get());
     context->setActive(true);
-    // Segmenters let the room ring on behind the last word. Cut off, its echo may pass for another.
+    // Leave time for the echo behind the last word, as segmenters do. If the echo were cut off, it
+    // could be taken for another word.
     std::vector<short> speech = sample::speech();
     speech.resize(speech.size() + 8000);
     constexpr int kRoomN = 40;
@@ -67,13 +68,13 @@ TEST(ShippedRecognizer, hearsAcrossRooms) {
     EXPECT_GE(heardN, 36);
 }
 
-/// What its models expect would be lost after some hours of speech.
+/// After some hours of speech, the front end must still fit the models.
 TEST(ShippedRecognizer, findsWordsAmongGarbage) {
     const struct {
         const char* rule;
         const char* heard;
     } cases[] = {{"<GARBAGE> seven <GARBAGE>", "%wildcard seven %wildcard "},
-                 // No other word brings models along.
+                 // There is no other word here whose models would be scored.
                  {"<GARBAGE>", "%wildcard "}};
     for (const auto& c : cases) {
         const Ref<RecognizerSync> recognizer = sample::recognizer();
@@ -103,7 +104,7 @@ TEST(ShippedFiles, takeDownFreeText) {
     dictation->setActive(true);
     const std::string text = sample::hear(*recognizer, sample::speech());
     EXPECT_NE(text.find("seven"), std::string::npos) << text;
-    // Some words may have been others.
+    // There must be alternatives for some words.
     const Ref<IConfidenceGraphIterator> graph = dictation->getConfidenceGraph();
     ASSERT_TRUE(graph);
     unsigned long long mostN = 0;
@@ -111,7 +112,8 @@ TEST(ShippedFiles, takeDownFreeText) {
         mostN = std::max<unsigned long long>(mostN, graph->getArcN());
     }
     EXPECT_GT(mostN, 1);
-    // Grammars are heard alike. With less, their garbage rules win over all others.
+    // The penalty must be the same as that for grammars. With a lower one, rules for any speech
+    // would always win.
     EXPECT_EQ(recognizer->getWildcardModelPenalty(),
               sample::recognizer()->getWildcardModelPenalty());
 }
@@ -193,7 +195,7 @@ TEST_F(ShippedSpeakers, areToldApart) {
     }
 }
 
-/// Somebody over the telephone, at 16000 Hz.
+/// Returns the speech of somebody on the telephone, at 16000 Hz.
 std::vector<short> callersSpeech() {
     std::ifstream file(sample::path("tests/client/data/speech.ulaw"), std::ios::binary);
     std::vector<short> samples;

@@ -11,7 +11,7 @@ namespace {
 
 using script::Context;
 
-/// Two speakers take turns on one recognizer with two contexts.
+/// Two speakers take turns at a recognizer with two contexts.
 class SpeakersTest : public script::StageTest {
 protected:
     SpeakersTest() {
@@ -26,7 +26,7 @@ protected:
         context->learnt->addWord(word, String(), 0);
     }
     void save() { manager->saveUserProfile(stage.recognizer->getUserProfile().get()); }
-    /// What a stored record has of each context.
+    /// Returns the words of each context in a stored profile.
     std::vector<std::string> wordsOf(const char* speaker) const {
         std::vector<std::string> words;
         for (const char* context : {"c0", "c1"}) {
@@ -52,7 +52,7 @@ TEST_F(SpeakersTest, eachRecordHoldsItsOwnSpeakerOnly) {
     learn(contexts[0], "ann0");
     save();
 
-    // What ann has said since must not be lost when bob can't be served.
+    // When bob's profile can't be used, ann's latest words must not be lost.
     learn(contexts[1], "ann1");
     const Ref<IUserProfile> bob = manager->getUserProfile("bob");
     bob->set("speedVsAccuracy", 0.75f);
@@ -75,7 +75,7 @@ TEST_F(SpeakersTest, eachRecordHoldsItsOwnSpeakerOnly) {
     contexts[0]->getDictionary()->unlock();
     save();
 
-    // A word with unknown sounds keeps nobody out.
+    // A word with unknown sounds must not prevent a speaker from using the recognizer.
     const Ref<StringWriter> log = StringWriter::construct();
     Log::setInfo(log.get());
     r.setUserProfile(bob.get());
@@ -86,7 +86,7 @@ TEST_F(SpeakersTest, eachRecordHoldsItsOwnSpeakerOnly) {
     EXPECT_EQ(r.getSpeedVsAccuracy(), 0.75f);
     EXPECT_EQ(r.getCompleteTimeout(), 250);
     learn(contexts[0], "bob0");
-    // Something is in the way of the record.
+    // A directory is in the place of the profile's file.
     dir.write("bob.rcd", "");
     std::filesystem::remove(dir / "bob.rcd");
     std::filesystem::create_directory(dir / "bob.rcd");
@@ -116,7 +116,7 @@ TEST_F(SpeakersTest, settingsGoWithWhoeverBroughtThem) {
     set(manager->getUserProfile("ann"));
     EXPECT_EQ(r.getSpeedVsAccuracy(), 0.5f) << "The host has set it for all.";
 
-    // Speakers follow the settings of their group.
+    // Speakers use the settings of their group.
     const Ref<IUserProfile> group(new UserProfile(Ref(new DbUserProfile("group", true)).get()));
     for (const float speed : {0.75f, 0.25f}) {
         group->set("speedVsAccuracy", speed);
@@ -137,7 +137,7 @@ TEST_F(SpeakersTest, worksWithoutAProfile) {
     EXPECT_EQ(addContexts({{}})[0]->learnt->getAddedWords().size(), 0);
     r.revertUserProfile();
     EXPECT_TRUE(r.getUserProfile());
-    // Nobody's settings differ from the defaults.
+    // Without a speaker, settings have their defaults, so they aren't stored.
     EXPECT_FALSE(r.getUserProfile()->hasFloat("completeTimeout"));
 }
 

@@ -8,7 +8,7 @@
 #include "recognition/SymbolConfidence.h"
 #include "training/RecognizerBuilder.h"
 
-// What lies below words: their sounds and their characters.
+// Tests of the parts of words: sounds and characters.
 namespace QEL {
 namespace {
 
@@ -23,7 +23,7 @@ Ref<DictBase> makeDict(bool extendable) {
     return dict;
 }
 
-/// "word from-to score cost" for each arc, in order.
+/// Returns "word from-to score cost" for each arc, in their order.
 std::string textOf(const Lattice& lattice) {
     std::string text;
     for (int frame = 0; frame < lattice.getFrameN(); ++frame) {
@@ -47,7 +47,8 @@ std::string textOf(const Lattice& lattice) {
 
 TEST(SubwordLattice, spreadsWordsOverTheirUnits) {
     const Ref<DictBase> dict = makeDict(false);
-    const RecognizerContextConfig config;  // Each word pays 50, the weight is 1.
+    // The penalty of a word is 50, the weight of the language model 1.
+    const RecognizerContextConfig config;
     const Ref<Lattice> words(new Lattice(dict.get()));
     const int start = words->putNode(10, 1, 0, 0, LatticeIndexNULL);
     const int end = words->putNode(40, 2, 0, 0, LatticeIndexNULL);
@@ -56,14 +57,14 @@ TEST(SubwordLattice, spreadsWordsOverTheirUnits) {
               "k 10 20 30 60; a 20 30 30 60; t 30 40 30 60; ");
     EXPECT_FALSE(dict->getVocab()->isExtendable());
 
-    // A word of a single frame has room for one unit.
+    // A word with a single frame has room for only one sound.
     const Ref<Lattice> brief(new Lattice(dict.get()));
     const int before = brief->putNode(0, 1, 0, 0, LatticeIndexNULL);
     const int behind = brief->putNode(1, 2, 0, 0, LatticeIndexNULL);
     brief->putArc(before, 0, false, ModelScore(90), ModelScore(20), behind, false);
     EXPECT_EQ(textOf(*makeSubwordLattice(*brief, config)), "t 0 1 90 150; ");
 
-    // Steps are added up in single precision, so the third unit ends just before frame 6.
+    // Times are added up in single precision, so the third sound ends just before frame 6.
     const int sixUnits = dict->append(0, {0, 1, 2, 0, 1, 2}, ModelScore(0));
     const Ref<Lattice> uneven(new Lattice(dict.get()));
     const int first = uneven->putNode(0, 1, 0, 0, LatticeIndexNULL);
@@ -107,7 +108,7 @@ TEST(SymbolConfidence, cutsTextIntoSymbols) {
     };
     EXPECT_EQ(symbolsOf("ab 1日本x"), "ab 1|日|本|x|");
     EXPECT_EQ(symbolsOf(""), "");
-    // A character beyond U+FFFF is two in a String.
+    // A character beyond U+FFFF has two places in a String.
     const wchar_t wide[] = {0xD842, 0xDFB7, 0x91CE, 0xD842, 'a', 0};
     const wchar_t first[] = {0xD842, 0xDFB7, 0};
     const std::string symbols = symbolsOf(String(wide));

@@ -6,10 +6,10 @@
 #include "recognition/TessaronInit.h"
 #include "training/RecognizerBuilder.h"
 
-// A recognizer of a few hundred bytes, for stored forms.
+// A recognizer of a few hundred bytes, for tests of stored forms.
 namespace QEL {
 
-/// Two sounds and silence, each a state with one Gaussian.
+/// Makes HMMs for two sounds and silence. Each has one state with one Gaussian.
 inline Ref<HmmMap> tinyHmms() {
     const Ref<ImmutableInstMap> units = build::makeInstMap(
         {{"phone", {"/sil/", "k", "a"}}, {"state", {"s0"}}},

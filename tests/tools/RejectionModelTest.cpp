@@ -18,7 +18,7 @@
 namespace QEL {
 namespace {
 
-/// Knows its result beforehand.
+/// A decoder whose result is given.
 class KnownDecoder : public DecoderBase {
 public:
     KnownDecoder(Hypo* hypo, LabelMap* labels) : hypo_(hypo), labels_(labels) {}
@@ -43,14 +43,14 @@ public:
     bool isWithinSentence() const override { return isWithin; }
 
     bool isWithin = false;
-    int behind = 0;  ///< How much more a sentence that ends costs than the best path.
+    int behind = 0;  ///< How much more a complete sentence costs than the best path.
 
 private:
     Ref<Hypo> hypo_;
     Ref<LabelMap> labels_;
 };
 
-/// Models that are called a:0, a:1, ..., b:0 and so on, one phone for four models.
+/// Models with the names a:0, a:1, ..., b:0 and so on. Each phone has four of them.
 class NamedModels : public build::FunctionModeler {
 public:
     explicit NamedModels(int n) : FunctionModeler(n, [](int, int) { return ModelScore(0); }) {
@@ -72,7 +72,7 @@ private:
 
 constexpr int kFrameN = 56;
 
-/// Costs by frame and model, a dictionary, and results over them.
+/// Random costs for each frame and model, a dictionary, and results with these.
 struct Speech {
     Speech()
         : world(random, [this](int t, int m) { return costs[t][m]; }),
@@ -91,7 +91,8 @@ struct Speech {
         for (int t = 0; t < kFrameN; ++t) loudness.push_back(static_cast<int>(random() % 50));
     }
 
-    /// A model that begins later counts its frames from there, and so do the costs afterwards.
+    /// Lets the model see all frames from `first` on. Afterwards, `costs` also begins with that
+    /// frame.
     void feed(RejectionModel& model, const Array<int>& models, int first = 0,
               int beginInSource = 0) {
         model.reset(beginInSource);
@@ -109,7 +110,7 @@ struct Speech {
             std::copy(std::begin(costs[t]), std::end(costs[t]), costs[t - first]);
         }
     }
-    /// Each frame has a model of its own, and each phone so many frames.
+    /// Makes a result. `models` has the model of each frame. Each phone has `phoneFrameN` frames.
     Ref<ResultContainer> result(Hypo* hypo, const std::vector<int>& models, int phoneFrameN = 1) {
         const Ref<LabelMap> labels(new LabelMap(vocab.get(), world.map.get()));
         const Ref<Label> label(new Label("foo", static_cast<int>(models.size())));
@@ -161,7 +162,7 @@ TEST(RejectionModel, findsTheConfidenceOfAnyLevel) {
     }
 }
 
-/// Puts fixed confidences.
+/// Gives each word and the whole result a fixed confidence.
 class FixedModel : public RejectionModel {
 public:
     FixedModel(int word, float whole) : word_(word), whole_(whole) {}
@@ -212,7 +213,7 @@ TEST(RejectionModelMainAcoustic, comparesWordsWithTheBestModels) {
     speech.put(*hypo, 1, 19, 19, 0, true);
     speech.put(*hypo, 3, 20, 29, 1000000);
     speech.put(*hypo, 1, 30, 39, sum(30, 39) + 10 * 2560);
-    // The filler's frames have the models 0 and 1 by turns.
+    // The filler's frames have the models 0 and 1 in turns.
     std::vector<int> models;
     for (int t = 0; t < kFrameN; ++t) models.push_back(t % 2);
 
@@ -239,7 +240,7 @@ TEST(RejectionModelMainAcoustic, comparesWordsWithTheBestModels) {
         model->nextFrame(speech.cache.get(), kFrameN - 1);
     }
 
-    // Of the filler only the frames above the threshold count, with the costs of their models.
+    // In the filler, only frames above the threshold count, with the costs of their models.
     const Ref<RejectionModelMainAcoustic> model(
         new RejectionModelMainAcoustic(speech.named.get(), "a:1 b:2", 0.5f, ends, levels));
     for (int t = 0; t < kFrameN; ++t) speech.loudness[static_cast<std::size_t>(t)] = t < 7 ? 0 : 32;
@@ -269,12 +270,13 @@ TEST(RejectionModelMainAcoustic, comparesWordsWithTheBestModels) {
               "RejectionModelMainAcousticAnti detected modeler mismatch");
 }
 
-/// The cost at the quantile among the models of classes that compete, by sorting them all.
+/// Returns the cost at the quantile among the competing models, by sorting them all.
 int antiScore(const Speech& speech, int t, int ownPhone, const Array<int>& models,
               int rawQuantile) {
     std::vector<int> costs;
     for (int m : models) {
-        // Phones a, b and c are alike, and so are d and e. Names with @x don't compete.
+        // The phones a, b and c are alike, and so are d and e. Models with "@x" in their names
+        // don't compete.
         const auto groupOf = [](int phone) { return phone < 3 ? 0 : phone < 5 ? 1 : 2; };
         const int other = m / 4;
         if (m % 7 == 3 || other > 5 || groupOf(other) == groupOf(ownPhone)) continue;
@@ -317,7 +319,7 @@ TEST(RejectionModelMainAcousticAnti, comparesFramesWithUnlikeModels) {
         }
     }
 
-    // Beside a model that only wants to know the best cost of all, each still gets its own.
+    // Another model that only needs the best cost of all must not change the result.
     const Ref<Hypo> word(new Hypo(speech.dict.get()));
     speech.put(*word, 0, 0, 19, 0);
     const Ref<RejectionModel> alone(construct(0, 0, 0));
@@ -334,7 +336,7 @@ TEST(RejectionModelMainAcousticAnti, comparesFramesWithUnlikeModels) {
     }
     EXPECT_EQ(confidences, std::vector<int>(3, confidences[0]));
 
-    // One model always costs 4 more than its rivals, except in three frames.
+    // The model of the frame always costs 4 more than its rivals, except in three frames.
     for (int t = 0; t < kFrameN; ++t) {
         for (ModelScore& cost : speech.costs[t]) cost = ModelScore(10);
         speech.costs[t][0] = ModelScore(t >= 12 && t < 15 ? 22 : 14);
@@ -346,7 +348,8 @@ TEST(RejectionModelMainAcousticAnti, comparesFramesWithUnlikeModels) {
                  {3, 0, 4, 12, 12},
                  {11, 0, 4, 6.4f, (8 * 4 + 3 * 12) / 11.0f},
                  {1 << 30, 0, 4, 6.4f, 5.2f},
-                 // Each frame is a phone, and weighs like four; of the last one no end is known.
+                 // Here, each frame is a phone and counts as four frames. The end of the last phone
+                 // isn't known.
                  {0, 4, 4, 244 / 37.0f, 404 / 77.0f}};
     const Ref<Hypo> hypo(new Hypo(speech.dict.get()));
     speech.put(*hypo, 0, 0, 9, 0);
@@ -362,13 +365,13 @@ TEST(RejectionModelMainAcousticAnti, comparesFramesWithUnlikeModels) {
     }
 }
 
-/// The costs of all rows of phones, one after the other.
+/// Computes the costs of all rows of phones, one after the other.
 class Rows {
 public:
     Rows(const Speech& speech, int phoneCost, int noiseCost)
         : speech_(speech), phoneCost_(phoneCost), noiseCost_(noiseCost) {}
 
-    /// Of the best row for so many frames. Its last phone may not be over.
+    /// Returns the cost of the best row for so many frames. Its last phone may be incomplete.
     int best(int frameN) const {
         int lowest = frameN == 0 ? 0 : kNever;
         for (int from = 0; from < frameN; ++from) {
@@ -394,7 +397,7 @@ private:
         }
         return lowest;
     }
-    /// Each model has at least one frame.
+    /// Returns the cost of these models in a row. Each has at least one frame.
     int cost(std::vector<int> models, int from, int to) const {
         if (models.empty()) return from == to ? 0 : kNever;
         const int last = models.back();
@@ -492,8 +495,8 @@ TEST(RejectionModelPhoneLoop, expectsLessOfWordsInNoise) {
 TEST(RejectionModelPhoneLoop, doubtsFewWordsThatAreShortOrQuiet) {
     const struct {
         int wordN;
-        int wordSize;    // In frames, of which every second one is compared.
-        int loudFrameN;  // Of each word.
+        int wordSize;    // The number of frames of each word. Every second one is compared.
+        int loudFrameN;  // How many frames of each word are loud.
         RejectionModelPhoneLoop::Doubts doubts;
         float demand;
     } cases[] = {{1, 8, 8, {1, 0}, 16},  {2, 12, 12, {1, 0}, 14}, {4, 8, 8, {1, 0}, 8},
@@ -504,7 +507,7 @@ TEST(RejectionModelPhoneLoop, doubtsFewWordsThatAreShortOrQuiet) {
         const Ref<Hypo> hypo(new Hypo(speech.dict.get()));
         std::fill(speech.loudness.begin(), speech.loudness.end(), 10);
         speech.put(*hypo, 2, 0, 7, 0);
-        speech.put(*hypo, 1, 8, 7, 0);  // Of no frame.
+        speech.put(*hypo, 1, 8, 7, 0);  // This item has no frames.
         for (int w = 0; w < c.wordN; ++w) {
             const int from = 8 + w * c.wordSize;
             speech.put(*hypo, 1, from, from + c.wordSize - 1, 0);
@@ -532,7 +535,7 @@ TEST(RejectionModelPhoneLoop, trustsNoWordsWithOthersBesideThem) {
     speech.put(*hypo, 2, 8, kFrameN - 1, 0);
     const Ref<ResultContainer> result = speech.result(hypo.get(), std::vector<int>(kFrameN, 12));
     const struct {
-        int spokenN;  // Frames behind the word where phones fit better than silence.
+        int spokenN;  // In how many frames behind the word phones fit better than silence.
         int noiseCost;
         float confidence;
         float silenceCost = 20;
@@ -555,7 +558,7 @@ TEST(RejectionModelPhoneLoop, trustsNoWordsWithOthersBesideThem) {
     }
 }
 
-// As models of a damaged file have them.
+// Models of a damaged file can have such costs.
 TEST(RejectionModelPhoneLoop, letsTheLowestCostsOverflowNothing) {
     Speech speech;
     for (auto& frame : speech.costs) frame[12] = ModelScore::fromRaw(INT_MIN);
@@ -580,14 +583,14 @@ TEST(RejectionModelNoise, trustsNoWordsThatNoiseFitsAsWell) {
     const Ref<Hypo> hypo(new Hypo(speech.dict.get()));
     speech.put(*hypo, 0, 0, 9, 0);
     speech.put(*hypo, 2, 10, 19, 0);
-    speech.put(*hypo, 1, 20, 19, 0);  // Of no frame.
+    speech.put(*hypo, 1, 20, 19, 0);  // This item has no frames.
     const Ref<ResultContainer> result = speech.result(hypo.get(), std::vector<int>(20, kWord), 4);
     const Ref<RejectionModel> judge(new FixedModel(200, 0.8f));
     const auto construct = [&](const char* noise, int minDuration) {
         return Ref<RejectionModel>(new RejectionModelNoise(judge.get(), speech.named.get(), noise,
                                                            minDuration, {0, 1}, {4, -4}));
     };
-    // The word's phones have 4, 4 and 2 frames. Only the last one fits worse than noise; silence
+    // The word's phones have 4, 4 and 2 frames. Only the last one fits worse than noise. Silence
     // doesn't count.
     for (const auto& [minDuration, level] : {std::pair(0, -1.6f), {4, 0.0f}, {8, 0.0f}}) {
         const Ref<RejectionModel> model = construct("c:1", minDuration);
@@ -606,8 +609,8 @@ TEST(RejectionModelNoise, trustsNoWordsThatNoiseFitsAsWell) {
               "RejectionModelNoise: needs one model of noise");
 }
 
-/// Three states of two phones each, then silence: what makes them probable is a constant, and what
-/// comes to it for each unit of the frame's value.
+/// There are three states for each of two phones, and silence. Each row has the logarithm of a
+/// state's probability for the value 0, and how much it rises with the frame's value.
 constexpr float kStateLogs[][2] = {{0, 0}, {2, 0}, {0, 0}, {-1, 1}, {0, 0.5f}, {0, 0}, {4, -1}};
 constexpr int kJudgedStateN = static_cast<int>(std::size(kStateLogs));
 
@@ -619,7 +622,7 @@ ShortLayer layerOf(const std::vector<std::vector<float>>& units) {
     return ShortLayer(rows, RejectionModelPhones::kInputBits);
 }
 
-/// The first unit sees what phones cost, the second one the second phone.
+/// The first unit gets the costs of phones, the second one tells whether it is the second phone.
 RejectionModelPhones::Network phoneNetwork() {
     return {layerOf({{1, 0, 0, 0, 0, 0, 0, 0, 0, 0}, {0, 0, 0, 0, 0, 0, 0, 0, 1, 0}}),
             layerOf({{0.5f, 0, 0.25f, 0, 0, 0, 0, 0},
@@ -639,7 +642,7 @@ Ref<RejectionModelPhones> constructPhones(const Speech& speech) {
                                     phoneNetwork());
 }
 
-/// The logarithm of how probable some states are together.
+/// Returns the logarithm of the probability that the frame belongs to one of these states.
 float logOf(int value, int from, int to) {
     double all = 0;
     double these = 0;
@@ -653,7 +656,7 @@ float logOf(int value, int from, int to) {
 
 TEST(RejectionModelPhones, judgesWordsByHowProbableTheirPhonesAre) {
     Speech speech;
-    // Somebody speaks in the pause, louder than in the words.
+    // Somebody speaks in the pause, and louder than in the words.
     for (int t = 0; t < kFrameN; ++t) {
         speech.loudness[std::size_t(t)] = t < 10 ? 0 : t < 34 ? 3 : t < 42 ? 1 : 2;
     }
@@ -734,7 +737,7 @@ TEST(RejectionModelPhones, judgesWhatGoesOnAsIfItWereNew) {
         std::vector<int> models;
         for (const auto& [word, end] : words) {
             speech.put(*hypo, word, int(models.size()), end - 1, 0);
-            // A word's last sounds hang on the next word.
+            // The last sounds of a word depend on the next word.
             if (models.size() > 4) std::fill(models.end() - 4, models.end(), 12 + word % 2);
             models.resize(std::size_t(end), word == 2 ? 8 : 13 - word);
         }
@@ -754,9 +757,9 @@ TEST(RejectionModelPhones, refusesTheBeginningOfALongerSentence) {
     Speech speech;
     const struct {
         const char* name;
-        int behind;        // What sentences that end cost more.
-        int lastFrame;     // Of the result.
-        int speechFrameN;  // Somebody speaks before this frame.
+        int behind;        // How much more complete sentences cost than the best path.
+        int lastFrame;     // The last frame of the result.
+        int speechFrameN;  // Somebody speaks until this frame.
         bool isWithin = true;
         bool isLimited = false;
         bool isRefused = false;
@@ -867,7 +870,7 @@ TEST(RejectionModelPhones, isStored) {
     speech.put(*hypo, 0, 0, 9, 0);
     const Ref<ResultContainer> result = speech.result(hypo.get(), std::vector<int>(10, 12));
 
-    // The first version had six weights in place of the network.
+    // The first version had six weights instead of the network.
     const auto networkSize = written([&](ObjectOutputStream* out) {
                                  const RejectionModelPhones::Network network = phoneNetwork();
                                  network.phone.write(out);
@@ -929,7 +932,7 @@ TEST(RejectionModel, isStored) {
     EXPECT_EQ(write(read(bytes)), bytes);
     EXPECT_EQ(written([&](ObjectOutputStream* out) { acoustic->write(out); }).substr(0, 20),
               streamBytes(3, 2, 1, 6, 1.0f));
-    // Former versions lack the last numbers.
+    // Older versions lack the last numbers.
     const std::string whole = written([&](ObjectOutputStream* out) { loop->write(out); });
     for (int version : {0, 1}) {
         const std::size_t missing = version == 0 ? 16 : 8;

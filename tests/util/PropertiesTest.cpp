@@ -21,7 +21,7 @@ void registerKinds() {
     HistogramFloat::registerClassForDeserialization();
 }
 
-/// One property of every kind.
+/// Returns a set with one property of each type.
 Ref<Properties> fullSet() {
     const Ref<Properties> set(new Properties);
     set->setProperty("text", "value");
@@ -129,13 +129,14 @@ TEST(Histogram, countsSamples) {
     for (float x : {0.5f, 2.5f, 7.0f, -3.0f, 9.0f}) h.addSample(x);
     EXPECT_EQ(h.counts, (Array<int>{2, 1, 0, 2}));
     EXPECT_EQ(h.bounds[0], -3.0f);
-    h.initializeFromData();  // Holds no samples back.
+    h.initializeFromData();  // Changes nothing: no samples are waiting.
     EXPECT_EQ(h.sampleCount, 5);
     EXPECT_EQ(h.getQuantileAbs(5.0f), 9.0f);
     EXPECT_THROW(h.getQuantileAbs(6.0f), IllegalArgumentException);
     h.addSample(NAN);
     Histogram<float> wide(8, 0.0f, 3e38f);
-    EXPECT_EQ(wide.getBinIndex(2e38f), 7u);  // The place among the bins is infinite.
+    // The range is so wide that the place of the value in it is computed as infinite.
+    EXPECT_EQ(wide.getBinIndex(2e38f), 7u);
 
     Histogram<ModelScore> scores(8, 10);
     for (int i = 0; i < 11; ++i) scores.addSample(ModelScore(i));

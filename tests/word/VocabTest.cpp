@@ -118,14 +118,14 @@ TEST(WordInfo, comesBackFromAStream) {
         EXPECT_EQ(bytes[3], version);
         EXPECT_TRUE(WordInfo::readAndConstruct(streamOver(bytes).get())->equals(word.get()));
     }
-    // Three pronunciations with two costs.
+    // There are three pronunciations, but only two costs.
     const std::string uneven = streamBytes(2, String("a"), String(), Array<String>{"p", "q", "r"},
                                            Array<float>{1.0f, 2.0f});
     EXPECT_EQ(WordInfo::readAndConstruct(streamOver(uneven).get())->getCosts(),
               (Array<float>{1.0f, 2.0f, 0.0f}));
 }
 
-/// Knows one word.
+/// A builder that knows a single word.
 class LetterPronBuilder : public PronBuilder {
 public:
     Array<String> getPron(const IWord* word) override {

@@ -15,7 +15,7 @@ Ref<WordInfo> word(const String& internal, const String& spoken, const Array<Str
     return result;
 }
 
-/// "internal:pronunciation/cost" for each entry.
+/// Returns "internal:pronunciation/cost" for each entry.
 std::vector<std::string> entriesOf(const WordInfoSet& set) {
     std::vector<std::string> result;
     for (const Ref<WordInfo>& entry : set.getAddedWords()) {
@@ -39,7 +39,7 @@ TEST(WordInfoSet, hasAnEntryForEachPronunciation) {
     EXPECT_THAT(entriesOf(*set), ElementsAre("a:p/1", "a:q/2", "a:r/3", "b"));
     EXPECT_TRUE(set->getAddedWords()[1]->getWordClass() == "class");
 
-    // A word without pronunciation is another one, though its spoken form is the same.
+    // A word without a pronunciation is a different one, even if it has the same spoken form.
     set->addWord(word("a", "p", {}).get());
     EXPECT_EQ(set->getAddedWords().size(), 5);
 
@@ -62,7 +62,7 @@ TEST(WordInfoSet, survivesItsOwnEntries) {
     EXPECT_EQ(entriesOf(*set), before);
     EXPECT_EQ(entriesOf(*set->copy()), before);
 
-    // Entries may be changed, and then added or removed by a pointer into the set.
+    // Entries may be changed, and then be added or removed by a pointer to the set's own entry.
     WordInfo* entry = set->getAddedWords()[0].get();
     entry->setPronunciations({"q", "p", "x"});
     set->addWord(entry);

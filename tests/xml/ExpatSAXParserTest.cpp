@@ -11,7 +11,7 @@
 namespace QEL {
 namespace {
 
-/// Writes down what it is called with. Pieces of one text become one.
+/// Notes all calls. Pieces of the same text are joined.
 class Recorder : public IContentHandler {
 public:
     void characters(const String& text) override {
@@ -71,7 +71,7 @@ TEST(ExpatSAXParser, callsTheHandlerInDocumentOrder) {
               "{<n|r a=1 u b=<2>t&u<u|e></u|e>[<v>]</n|r>}");
     EXPECT_EQ(parse("<r xmlns='n'><e xmlns=''/></r>"), "{<n|r><|e></|e></n|r>}");
     EXPECT_EQ(parse("<r>\xE9</r>", "ISO-8859-1"), "{<|r>\u00E9</|r>}");
-    // Above U+FFFF, the engine's texts hold the halves of a pair.
+    // In the engine's texts, a character above U+FFFF is stored as two halves.
     EXPECT_EQ(parse("<r>a\U00020BB7</r>"), "{<|r>a\xED\xA1\x82\xED\xBE\xB7</|r>}");
     for (const std::size_t size : {255, 256, 257, 512, 5000}) {
         const std::string text(size - 7, 'x');

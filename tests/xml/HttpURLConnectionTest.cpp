@@ -13,7 +13,7 @@
 namespace QEL {
 namespace {
 
-/// Answers one request and keeps it.
+/// A server that answers a single request and keeps it.
 class Server : public Thread {
 public:
     enum End { HangsUp, KeepsConnection };
@@ -25,7 +25,7 @@ public:
     ~Server() override { waitUntilFinished(); }
 
     int port() const { return socket_->getLocalPort(); }
-    /// Waits for the end of the exchange.
+    /// Waits until the connection has ended. Returns the request.
     std::string request() {
         waitUntilFinished();
         return request_;
@@ -41,7 +41,7 @@ protected:
             request_.append(bytes, static_cast<std::size_t>(n));
         }
         peer->send(response_.data(), static_cast<unsigned>(response_.size()));
-        if (end_ == KeepsConnection) peer->recv(bytes, 1);  // Until the client hangs up.
+        if (end_ == KeepsConnection) peer->recv(bytes, 1);  // Waits until the client hangs up.
     }
 
 private:

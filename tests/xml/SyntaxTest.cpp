@@ -19,7 +19,7 @@ bool expatAccepts(const std::string& document) {
 
 TEST(Syntax, agreesWithExpatAboutNames) {
     for (unsigned i = 1; i < 0xFFFE; ++i) {
-        // What is no character, or ends a tag, says nothing about names.
+        // Leave out what is no character or ends a tag, since that tells nothing about names.
         if ((i >= 0xD800 && i < 0xE000) || i == '/' || i == '>' || Syntax::isWhiteSpace(i))
             continue;
         const auto c = static_cast<unsigned short>(i);
