@@ -43,17 +43,18 @@ public:
     /// The lowest confidence of results that hosts accept by default.
     static constexpr float kAccepted = 0.5f;
 
-    /// Returns the words of a recording at 16 kHz, if their confidence is high enough. As with
-    /// hosts, the recognizer only learns the speaker's voice from accepted utterances.
-    std::string hear(std::vector<short> recording, float accepted = kAccepted) {
+    /// Returns the words of a recording at 16 kHz, if their confidence is high enough. Whatever is
+    /// returned, the recognizer only learns the speaker's voice from what hosts accept by default.
+    std::string hear(std::vector<short> recording, float leastConfidence = kAccepted) {
         const QEL::Ref<SampleVector> samples(new SampleVector(std::move(recording), 16000));
         recognizer_->setAudioSource(samples.get());
         std::string text;
         bool isAccepted = false;
         while (!recognizer_->isFinished()) {
             for (const auto& context : recognizer_->decode(-1, false)) {
-                if (context->getConfidence() < accepted) continue;
-                isAccepted = true;
+                const float confidence = context->getConfidence();
+                isAccepted |= confidence >= kAccepted;
+                if (confidence < leastConfidence) continue;
                 for (int i = 0; i < context->getTokenN(); ++i) {
                     if (!text.empty()) text += ' ';
                     text += context->getWrittenForm(static_cast<unsigned>(i)).utf8();
