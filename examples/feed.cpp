@@ -15,7 +15,7 @@ struct Sound {
     int dataType = ORV_DATA_PCM_LSB;
     int channels = 1;
     int rate = 16000;
-    std::size_t byteCount = SIZE_MAX;  // Unless the file tells.
+    std::size_t byteCount = SIZE_MAX;  // Read to the end if the file doesn't tell the size.
 };
 
 unsigned int number(const unsigned char* bytes, int byteCount) {
@@ -24,10 +24,10 @@ unsigned int number(const unsigned char* bytes, int byteCount) {
     return n;
 }
 
-/// From here on, sizes are no real ones.
+/// Greater sizes aren't real ones.
 constexpr long kNoSize = 0x7FFF0000;
 
-/// Reads the head of a WAV file, up to the samples. Returns what is wrong with it, or null.
+/// Reads the header of a WAV file, up to the samples. Returns what is wrong with it, or null.
 const char* readHead(std::FILE* file, bool isRaw, Sound& sound) {
     if (isRaw) return nullptr;
     unsigned char head[12], chunk[8], format[16];
@@ -41,7 +41,7 @@ const char* readHead(std::FILE* file, bool isRaw, Sound& sound) {
     while (std::fread(chunk, 1, 8, file) == 8) {
         long size = static_cast<long>(number(chunk + 4, 4));
         if (std::memcmp(chunk, "data", 4) == 0) {
-            // Programs that write to a pipe don't know the size, and name none or a huge one.
+            // Programs that write to a pipe don't know the size, so they write 0 or a huge number.
             if (size > 0 && size < kNoSize) sound.byteCount = static_cast<std::size_t>(size);
             return hasFormat ? nullptr : "it has no format";
         }
@@ -64,7 +64,7 @@ const char* readHead(std::FILE* file, bool isRaw, Sound& sound) {
             size -= 16;
         }
         if (size < 0 || size >= kNoSize) break;
-        // Reads, as pipes can't seek.
+        // Skip this part by reading, since pipes can't seek.
         for (size += size & 1; size > 0 && std::fgetc(file) != EOF; --size) {
         }
     }
@@ -82,14 +82,15 @@ int feedFile(void* handle, const char* path) {
         return 0;
     }
     Sound sound;
-    const int usualRate = orvGetSamplesPerSec(handle);  // The recognizer's, if nobody changed it.
+    // The recognizer's rate, unless the host has changed it.
+    const int usualRate = orvGetSamplesPerSec(handle);
     const char* fault = readHead(file, std::string_view(path).ends_with(".raw"), sound);
     if (!fault && !orvSetSamplesPerSec(handle, sound.rate)) fault = "no such sampling rate";
     auto* recognizer = static_cast<OrvDsrsRecognizer*>(handle);
-    // A pause of this many milliseconds ends a sentence, and the next one is heard too.
+    // After so many milliseconds of silence a sentence ends, and the next one can begin.
     const int usualTimeout = recognizer->getCompleteTimeout();
     recognizer->setCompleteTimeout(std::min(usualTimeout, 800));
-    // Speech may be on either side of a recording in stereo.
+    // In a stereo recording, speech may be on either side, so mix both.
     const bool isMixed = sound.channels == 2 && sound.dataType == ORV_DATA_PCM_LSB;
     const int channels = isMixed ? 1 : sound.channels;
     if (!fault && !recognizer->feedDataResume(false, sound.dataType, channels)) {
@@ -101,7 +102,7 @@ int feedFile(void* handle, const char* path) {
                          path, sound.rate, usualRate);
         }
         std::int16_t data[2048];
-        std::size_t left = sound.byteCount;  // Titles and the like may follow.
+        std::size_t left = sound.byteCount;  // Other data, such as titles, may follow the samples.
         while (std::size_t size = std::fread(data, 1, std::min(sizeof data, left), file)) {
             left -= size;
             if (isMixed) {
@@ -112,7 +113,7 @@ int feedFile(void* handle, const char* path) {
             }
             recognizer->feedData(reinterpret_cast<const char*>(data), static_cast<int>(size));
         }
-        recognizer->feedDataPause(false, true);  // Returns when the callback has had the result.
+        recognizer->feedDataPause(false, true);  // Returns when the callback has got the result.
         if (left == sound.byteCount) {
             fault = "it holds no sound";
         } else if (left > 0 && sound.byteCount != SIZE_MAX) {
@@ -131,8 +132,8 @@ int listenToRoom(void* handle) { return listenToNoise(handle, nullptr, 0); }
 
 int listenToNoise(void* handle, const void* samples, int byteCount) {
     auto* recognizer = static_cast<OrvDsrsRecognizer*>(handle);
-    // Where it is quiet, speech counts that is quieter by 9 dB. Its volume is smoothed, or each
-    // gust of a fan would count, too.
+    // In quiet rooms, make the segmenter more sensitive, so that it also hears speech which is 9 dB
+    // quieter. The volume is smoothed then, since otherwise each gust of a fan would count, too.
     const int level = recognizer->updateSegmenterProperties(samples, byteCount);
     if (level >= 0) {
         recognizer->setSegmenterProperties(level == 0 ? "volumeFactor100=800 smoothingTime=80"

@@ -1,5 +1,5 @@
-/* What the interface in C lacks: following the speaker, hearing recordings, and measuring the noise
-   in the room. */
+/* Functions that the C interface lacks: they adapt to the speaker, recognise recordings, and
+   measure the noise in the room. */
 
 #ifndef FEED_H
 #define FEED_H
@@ -8,26 +8,28 @@
 extern "C" {
 #endif
 
-/* Attunes the recognizer to the speaker with every accepted utterance: call it once, after
-   `orvInitialize`. Without it more words are misheard in noise. Set a confidence level too, or
-   noise is learnt from. Who says two or three short words again and again may be heard better
-   without it. */
+/* Lets the recognizer adapt to the speaker with every accepted utterance. Call it once, after
+   `orvInitialize`. Without it, there are more errors in noise. Set a confidence level, too:
+   otherwise the recognizer also learns from noise. If somebody only says two or three short words
+   again and again, results may be better without it. */
 void followSpeaker(void* handle);
 
-/* Has the callback told of all that is said in a recording: WAV with 16-bit, mu-law or A-law
-   samples, or 16-bit samples alone at 16 kHz in a file named "*.raw". After a pause of about a
-   second, what follows is a line of its own in the result. Returns 0 when the recording can't be
-   heard, after a line on stderr that says why. */
+/* Recognises a recording. The callback gets the results. The file must be a WAV file with 16-bit,
+   mu-law or A-law samples, or have a name like "*.raw" and only contain 16-bit samples at 16 kHz.
+   After each pause of about a second, a new line begins in the result. Returns 0 when the recording
+   can't be used, and writes the reason to stderr. */
 int feedFile(void* handle, const char* path);
 
-/* Listens to the room for a moment, in which nobody should speak. Call it before `orvResume`, or
-   quiet speech gets lost. A fan that is turned on later is an utterance of some seconds, and then
-   no more. Leave it out beside a television or loud music: after it, less is heard there. Returns 0
-   when it couldn't listen, for which the message log has the reason. */
+/* Measures the noise in the room for a moment, in which nobody should speak. Call it before
+   `orvResume`: otherwise quiet speech gets lost. If a fan is turned on later, it is taken for an
+   utterance of some seconds, and then for noise. Don't call it beside a television or loud music,
+   since less speech would be found there. Returns 0 when it can't record; the message log has the
+   reason. */
 int listenToRoom(void* handle);
 
-/* The same for sound that you feed: some 16-bit samples from before anybody speaks, at least a
-   tenth of a second. Call it before `OrvDsrsRecognizer::feedDataResume`. */
+/* Does the same with samples, for hosts that feed audio themselves. Give it at least a tenth of a
+   second of 16-bit samples in which nobody speaks. Call it before
+   `OrvDsrsRecognizer::feedDataResume`. */
 int listenToNoise(void* handle, const void* samples, int byteCount);
 
 #ifdef __cplusplus

@@ -12,23 +12,23 @@
 
 namespace {
 
-/// Takes what stands before the mark off a text.
+/// Removes the beginning of the text up to the mark, and returns it without the mark.
 std::string_view cut(std::string_view& text, char mark) {
     const std::string_view piece = text.substr(0, text.find(mark));
     text.remove_prefix(piece.size() < text.size() ? piece.size() + 1 : piece.size());
     return piece;
 }
 
-/// Prints the first field of each result, the words, and the fourth, its tags: "lights on
-/// {all|on}".
+/// Prints the first field of each result, which has the words, and the fourth one, which has the
+/// tags: "lights on {all|on}".
 void print(OrvResult* result, void* resultN) {
     if (result->state == ORV_RESULT_REJECTED) std::fprintf(stderr, "not understood\n");
     if (result->state != ORV_RESULT_ACCEPTED) return;
     for (std::string_view rest = result->body; !rest.empty();) {
         std::string_view fields = cut(rest, '\n');
         for (const char c : cut(fields, '\1')) std::putchar(c == '|' ? ' ' : c);
-        cut(fields, '\1');  // Spoken forms
-        cut(fields, '\1');  // and times.
+        cut(fields, '\1');  // Skips the spoken forms
+        cut(fields, '\1');  // and the times.
         const std::string_view tags = cut(fields, '\1');
         if (!tags.empty()) std::printf(" {%.*s}", static_cast<int>(tags.size()), tags.data());
         std::putchar('\n');
@@ -56,10 +56,10 @@ int main(int argc, char** argv) {
     void* handle = orvInitialize(1, nullptr, "--");
     int resultN = 0;
     orvSetResultEvent(handle, print, &resultN, nullptr, nullptr);
-    orvSetMode(handle, ORV_MODE_RECOGNIZE | ORV_MODE_RESULTS);  // The words alone.
-    // Noise and other speech have less.
+    orvSetMode(handle, ORV_MODE_RECOGNIZE | ORV_MODE_RESULTS);  // Only report results.
+    // Noise and other speech have a lower confidence.
     orvSetConfidenceLevel(handle, 0.5f);
-    // A pause of this many milliseconds ends a sentence, and the next one is heard too.
+    // After so many milliseconds of silence a sentence ends, and the next one can begin.
     static_cast<OrvDsrsRecognizer*>(handle)->setCompleteTimeout(800);
     followSpeaker(handle);
     if (orvLoadRecognizer(handle, argv[1]) && orvSetGrammars(handle, argv[2])) {

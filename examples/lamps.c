@@ -25,7 +25,7 @@ static void hear(OrvResult* result, void* user) {
             (!strcmp(state, "on") || !strcmp(state, "off"))) {
             printf("%s: %s\n", lamp, state); /* Here the lamp is switched. */
         } else {
-            /* Another grammar than that of lamps: the words and their tags. */
+            /* The result isn't about lamps, so print its words and tags. */
             for (word = line; *word && *word != 1; ++word) putchar(*word == '|' ? ' ' : *word);
             printf(" {%.*s}\n", tags ? (int)strcspn(tags, "\1") : 0, tags ? tags : "");
         }
@@ -37,12 +37,12 @@ int main(int argc, char** argv) {
     int i, isMicrophone, isHeard = 1;
     if (argc < 3)
         return fprintf(stderr, "usage: lamps RECOGNIZER GRAMMAR [CARD|RECORDING...]\n"), 2;
-    setvbuf(stdout, NULL, _IOLBF, BUFSIZ); /* Programs behind a pipe are told at once, too. */
+    setvbuf(stdout, NULL, _IOLBF, BUFSIZ); /* Print at once, even into a pipe. */
     handle = orvInitialize(1, NULL, "lamps.log");
     orvSetResultEvent(handle, hear, NULL, NULL, NULL);
-    orvSetMode(handle, ORV_MODE_RECOGNIZE | ORV_MODE_RESULTS); /* The words alone. */
-    orvSetConfidenceLevel(handle, 0.5f); /* Noise and other speech have less. */
-    followSpeaker(handle);               /* Or more words are misheard in noise. */
+    orvSetMode(handle, ORV_MODE_RECOGNIZE | ORV_MODE_RESULTS); /* Only report results. */
+    orvSetConfidenceLevel(handle, 0.5f); /* Noise and other speech have a lower confidence. */
+    followSpeaker(handle);               /* Without this, there are more errors in noise. */
     if (!orvLoadRecognizer(handle, argv[1]) || !orvSetGrammars(handle, argv[2])) {
         return fprintf(stderr, "lamps.log says what is wrong\n"), 1;
     }
@@ -54,7 +54,7 @@ int main(int argc, char** argv) {
             return fprintf(stderr, "lamps.log says why it can't record\n"), 1;
         }
         puts("Say \"turn the kitchen light on\", or press Enter to end.");
-        /* A service has no standard input, and listens until it is stopped. */
+        /* A service has no standard input, so it waits until it is stopped. */
         while (getchar() == EOF) pause();
         orvPause(handle, 0, 1);
     }

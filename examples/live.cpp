@@ -14,7 +14,7 @@
 
 namespace {
 
-// Grammars may be texts. One that holds '|' ends with byte 1.
+// Grammars may be given as texts. A text that contains '|' must end with byte 1.
 constexpr const char* kCalls =
     "#JSGF V1.0; grammar calls;\n"
     "public <call> = call (mother | Ada | the office);\n"
@@ -31,7 +31,7 @@ void hear(OrvResult* result, void* handle) {
             break;
         case ORV_RESULT_ACCEPTED:
             std::printf("%s\n", words.c_str());
-            // Counts from the next utterance on.
+            // The new grammar takes effect with the next utterance.
             if (words.starts_with("call")) orvSetGrammars(handle, kTalking);
             if (words == "hang|up") orvSetGrammars(handle, kCalls);
             break;
@@ -52,22 +52,23 @@ int main(int argc, char** argv) {
     }
     void* handle = orvInitialize(1, nullptr, "--");
     orvSetResultEvent(handle, hear, handle, nullptr, nullptr);
-    orvSetMode(handle, ORV_MODE_RECOGNIZE | ORV_MODE_RESULTS);  // The words alone.
+    orvSetMode(handle, ORV_MODE_RECOGNIZE | ORV_MODE_RESULTS);  // Only report results.
     orvSetResultUpdatedInterval(handle, 300);
     orvSetConfidenceLevel(handle, 0.5f);
-    followSpeaker(handle);  // Or more words are misheard in noise.
+    followSpeaker(handle);  // Without this, there are more errors in noise.
     if (!orvLoadRecognizer(handle, argv[1]) || !orvSetGrammars(handle, kCalls) ||
         !orvSetSamplesPerSec(handle, std::atoi(argv[2]))) {
         return 1;
     }
-    char samples[6400];  // A moment of sound.
+    char samples[6400];  // 0.2 seconds of sound at 16 kHz.
     const auto read = [&] {
         return static_cast<int>(std::fread(samples, 1, sizeof samples, stdin));
     };
     int size = read();
-    listenToNoise(handle, samples, size);  // Or quiet speech gets lost.
+    listenToNoise(handle, samples, size);  // Without this, quiet speech gets lost.
     auto* recognizer = static_cast<OrvDsrsRecognizer*>(handle);
-    recognizer->feedDataResume(true, ORV_DATA_PCM_LSB, 1);  // Finds the utterances itself.
+    // The library finds the utterances itself.
+    recognizer->feedDataResume(true, ORV_DATA_PCM_LSB, 1);
     for (; size > 0; size = read()) recognizer->feedData(samples, size);
     recognizer->feedDataPause(false, true);
     orvTerminate(handle);

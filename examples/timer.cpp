@@ -17,16 +17,17 @@ namespace {
 void hear(OrvResult* result, void* handle) {
     if (result->state == ORV_RESULT_REJECTED) std::puts("Pardon?");
     if (result->state != ORV_RESULT_ACCEPTED) return;
-    // Fields end with byte 1: the first has the words, the fourth the tag, which is the unit.
+    // Each field ends with byte 1. The first one has the words, the fourth one has the tag, which
+    // is the unit of time.
     const std::string body = result->body;
     std::size_t tag = 0;
     for (int i = 0; i < 3; ++i) tag = body.find('\1', tag) + 1;
     const std::string unit = body.substr(tag, body.find('\1', tag) - tag);
-    // "twenty|five" becomes "25 twenty%20five", and "five" becomes "five 5".
+    // The filter turns "twenty|five" into "25 twenty%20five", and "five" into "five 5".
     const std::string words = body.substr(0, body.find('\1'));
     const char* written = static_cast<OrvDsrsRecognizer*>(handle)->filter(words.c_str());
     const char* number = std::strpbrk(written, "0123456789");
-    // Numbers alone are heard as well, and mean nothing here.
+    // The other grammar also recognises numbers alone. These have no unit and are ignored.
     if (number && !unit.empty()) std::printf("%d %s\n", std::atoi(number), unit.c_str());
 }
 
@@ -40,7 +41,7 @@ int main(int argc, char** argv) {
     std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);
     void* handle = orvInitialize(1, nullptr, "--");
     orvSetResultEvent(handle, hear, handle, nullptr, nullptr);
-    orvSetMode(handle, ORV_MODE_RECOGNIZE | ORV_MODE_RESULTS);  // The words alone.
+    orvSetMode(handle, ORV_MODE_RECOGNIZE | ORV_MODE_RESULTS);  // Only report results.
     orvSetConfidenceLevel(handle, 0.5f);
     followSpeaker(handle);
     static_cast<OrvDsrsRecognizer*>(handle)->setFilterProperties("Language=en");
@@ -51,7 +52,8 @@ int main(int argc, char** argv) {
     if (argc == 4) {
         isHeard = listenToRoom(handle) && orvResume(handle);
         if (isHeard) std::puts("Say \"set a timer for five minutes\", or press Enter to end.");
-        while (isHeard && std::getchar() == EOF) pause();  // A service has no standard input.
+        // When it runs as a service, there is no standard input, so it waits until it is stopped.
+        while (isHeard && std::getchar() == EOF) pause();
         orvPause(handle, 0, 1);
     }
     orvTerminate(handle);

@@ -14,13 +14,13 @@ namespace {
 
 constexpr std::size_t kMaxSpelling = 4;
 constexpr std::string_view kPause = "_";
-constexpr int kMaxUnits = 2;  // Of initials in a syllable, and of finals.
+constexpr int kMaxUnits = 2;  // A syllable has at most so many initials, and so many finals.
 
 constexpr std::string_view kInitials[] = {"zh", "ch", "sh", "ng", kPause, "b", "p", "m", "f",
                                           "d",  "t",  "n",  "l",  "g",    "k", "h", "j", "q",
                                           "x",  "r",  "z",  "c",  "s",    "w", "y"};
 
-/// A vowel, with the nasal that it ends in as a unit of its own.
+/// The final of a syllable. If it ends in a nasal, that is a unit of its own.
 struct Final {
     std::string_view letters;
     std::string_view vowel;
@@ -38,20 +38,20 @@ constexpr Final kFinals[] = {
     {"ve", "ve", ""},       {"er", "er", ""},     {"i", "i", ""},       {"v", "v", ""},
     {"u", "u", ""},         {"e", "e", ""},       {"o", "o", ""},       {"a", "a", ""}};
 
-/// How pinyin writes finals at the start of a syllable, and shorter ones.
+/// Some finals are written differently at the beginning of a syllable, or in a shorter way.
 struct Spelling {
     std::string_view letters;
     std::string_view meaning;
 };
 
-// Some stay as they are, so that no rule for a part of them applies.
+// Some are replaced by themselves, so that no rule for a part of them applies.
 constexpr Spelling kSpellings[] = {
     {"yang", "iang"}, {"yong", "yong"}, {"yun", "vn"}, {"jun", "jvn"}, {"xun", "xvn"},
     {"qun", "qvn"},   {"yan", "yan"},   {"wu", "u"},   {"wo", "uo"},   {"we", "ue"},
     {"wa", "ua"},     {"yu", "v"},      {"ui", "uei"}, {"iu", "iou"},  {"un", "uen"},
     {"yi", "i"},      {"qu", "qv"},     {"xu", "xv"},  {"ju", "jv"},   {"y", "i"}};
 
-/// The longest entry that the text starts with, or null.
+/// Finds the longest entry with which the text begins, or returns null.
 template <class Entry, std::size_t n>
 const Entry* findLongest(const Entry (&entries)[n], std::string_view text) {
     for (std::size_t length = std::min(kMaxSpelling, text.size()); length > 0; --length) {
@@ -64,7 +64,7 @@ const Entry* findLongest(const Entry (&entries)[n], std::string_view text) {
 
 std::string_view findInitial(std::string_view text) {
     for (std::string_view initial : kInitials) {
-        if (text.starts_with(initial)) return initial;  // The longer ones come first.
+        if (text.starts_with(initial)) return initial;  // Longer initials come first in the list.
     }
     return {};
 }
@@ -79,7 +79,8 @@ std::string normalize(std::string_view letters) {
     return normal;
 }
 
-/// Adds the units of a syllable, a blank before each. False when it is none.
+/// Appends the units of a syllable, each after a blank. Returns false when the letters are no
+/// syllable.
 bool addSyllable(std::string_view letters, char tone, std::string& pron) {
     const std::string normal = normalize(letters);
     std::string_view rest = normal;
@@ -119,7 +120,8 @@ bool addSyllable(std::string_view letters, char tone, std::string& pron) {
     return initialN <= kMaxUnits && finalN <= kMaxUnits;
 }
 
-/// "i" sounds otherwise behind the initials zh, ch, sh, z, c, s and r.
+/// The letter "i" stands for another sound behind the initials zh, ch, sh, z, c, s and r. Marks
+/// that.
 void markApicalVowels(std::string& pron) {
     static constexpr std::string_view kApicalInitials[] = {"zh", "ch", "sh", "z", "c", "s", "r"};
     constexpr std::string_view kVowel = ":sb i:";
@@ -139,7 +141,7 @@ void markApicalVowels(std::string& pron) {
 void PronBuilderCn::write(ObjectOutputStream* out) const { out->write(kVersion); }
 
 Ref<RefObject> PronBuilderCn::readAndConstruct(ObjectInputStream* in) {
-    in->readInt();  // The version, of which there has been only one.
+    in->readInt();  // Skips the version, since there has been only one.
     return new PronBuilderCn;
 }
 
@@ -163,7 +165,7 @@ Array<String> PronBuilderCn::getPron(const IWord* word) {
     const std::size_t start = pron.find(":sb");
     if (start == std::string::npos) return {String("")};
     const std::size_t behindStart = start + 3;
-    // A word of one unit has a tag of its own.
+    // A word with a single unit has a special tag.
     if (behindStart == pron.size()) {
         pron += ":ws";
     } else {

@@ -4,8 +4,8 @@
 
 namespace QEL {
 
-/// Derives what Mandarin words sound like from their pinyin, which has a tone digit behind each
-/// syllable: "ni3hao3", "lv4". Never changes, so threads may share one.
+/// Derives the pronunciation of Mandarin words from their pinyin, where each syllable is followed
+/// by its tone as a digit: "ni3hao3", "lv4". An object never changes, so threads may share it.
 class PronBuilderCn : public PronBuilder {
     QEL_OBJECT("com/velmorantigrix/tessaron/chinese/word/PronBuilderCn", PronBuilder)
 
@@ -14,8 +14,8 @@ public:
     static void registerClassForDeserialization() { registerReader<PronBuilderCn>(); }
     void write(ObjectOutputStream* out) const override;
 
-    /// One pronunciation, or none when the text is no pinyin. Units carry tags: the tone, where
-    /// syllables begin, and where the word begins and ends.
+    /// Returns one pronunciation, or none when the text isn't pinyin. Units have tags for the tone,
+    /// for the beginning of a syllable, and for the beginning and end of the word.
     Array<String> getPron(const IWord* word) override;
 
 private:

@@ -7,7 +7,8 @@
 
 namespace QEL {
 
-/// Numbers units of kana: a single one, or one with a small one behind it.
+/// Gives numbers to the units of kana. A unit is a single character, or one with a small one behind
+/// it.
 class KanaIndex {
 public:
     static constexpr int none = -1;
@@ -16,7 +17,7 @@ public:
         numbers_[unit[0] - kFirst][columnOf(unit.size() > 1 ? unit[1] : u'\0')] =
             static_cast<unsigned char>(number + 1);
     }
-    /// Without a second character the number of the first one alone.
+    /// Without a second character, returns the number of the first one alone.
     constexpr int find(char16_t first, char16_t second = 0) const {
         const int column = columnOf(second);
         if (first < kFirst || first > kLast || column < 0) return none;

@@ -12,7 +12,7 @@ struct KanaRow {
     std::u16string_view hiragana;
     std::u16string_view katakana;
     std::u16string_view romaji;
-    std::u16string_view extension;  // How a long vowel is written behind it.
+    std::u16string_view extension;  // How a long vowel is written behind this kana.
 };
 
 // clang-format off
@@ -68,7 +68,7 @@ constexpr KanaRow kRows[] = {
     {u"ず", u"ズ", u"zu", u"う"}, {u"ー", u"ー", u"~", u"ー"}};
 // clang-format on
 
-// Both scripts lead to a row. Of equal ones the last counts.
+// Finds the row of a character in either script. If several rows have it, the last one counts.
 constexpr KanaIndex kRowOf = [] {
     KanaIndex index;
     int number = 0;

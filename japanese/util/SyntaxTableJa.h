@@ -7,7 +7,7 @@
 
 namespace QEL {
 
-/// Knows the characters of Japanese text, and rewrites kana from one script into another.
+/// Knows the characters of Japanese texts, and converts kana from one script to another.
 class SyntaxTableJa : public SyntaxTable {
     QEL_OBJECT("com/velmorantigrix/tessaron/japanese/util/SyntaxTableJa", SyntaxTable)
 
@@ -23,14 +23,16 @@ public:
     SyntaxTableJa() { SyntaxTableJa::defaultSyntax(); }
 
     void defaultSyntax() override;
-    /// Whether it is a letter of the Latin alphabet or another character that its texts have.
+    /// Whether the character is a letter of the Latin alphabet, or another one that Latin texts
+    /// use.
     bool isRomaji(unsigned short c) const;
     bool isRomaji(const String& text) const;
 
-    /// The table of kana is a constant: there is nothing left to do.
+    /// Does nothing, since the table of kana is a constant.
     static void initKanaTable() {}
-    /// Rewrites kana into hiragana ('h'), katakana ('k') or romaji ('r') with the separator behind
-    /// each unit. All else stays. In hiragana the mark of a long vowel can be spelled out.
+    /// Converts kana to hiragana ('h'), katakana ('k') or romaji ('r'). `separator` is put behind
+    /// each unit of kana. Other characters stay. In hiragana, the mark for long vowels can be
+    /// replaced by the vowel.
     static String convertKana(const String& text, unsigned short target, const String& separator,
                               bool expandLongVowels);
     static std::u16string convertKana(std::u16string_view text, unsigned short target,

@@ -61,7 +61,7 @@ constexpr KanaIndex kPronOf = [] {
     return index;
 }();
 
-/// A phone as the kana spell it. Vowels become long when others follow.
+/// A phone as the kana spell it. A vowel becomes long when another one follows that sounds alike.
 struct Phone {
     std::string_view name;
     bool isLong = false;
@@ -72,7 +72,7 @@ struct Phone {
     }
 };
 
-/// Calls f(token) for what lies between blanks.
+/// Calls f(token) for each part between blanks.
 template <class F>
 void forEachToken(std::string_view text, F f) {
     while (true) {
@@ -85,7 +85,8 @@ void forEachToken(std::string_view text, F f) {
     }
 }
 
-/// Whether the two sound as one long vowel before the phone that follows, which may be empty.
+/// Whether both vowels together sound like a long one. `next` is the phone behind them, which may
+/// be empty.
 bool isLongVowel(const Phone& before, std::string_view vowel, std::string_view next) {
     if (next == kLongVowel) return false;
     if (before.name == vowel) return next != vowel && !(vowel == "o" && next == "u");
@@ -93,7 +94,7 @@ bool isLongVowel(const Phone& before, std::string_view vowel, std::string_view n
            (before.name == "e" && vowel == "i" && next != "u");
 }
 
-/// Merges what sounds long, and drops the stops that keep vowels apart.
+/// Joins vowels that sound like a long one, and removes the stops that keep vowels apart.
 std::vector<Phone> mergeVowels(const std::vector<std::string_view>& spelled,
                                std::u16string_view kana) {
     std::vector<Phone> phones;
