@@ -10,7 +10,7 @@ import numpy
 
 
 def constant(header, name):
-    """What the programs in C++ agree on, too: it stands in the header there."""
+    """Reads a constant from a C++ header, so that it has the same value here."""
     with open(f"{os.path.dirname(os.path.realpath(__file__))}/../{header}") as file:
         value = re.search(rf"constexpr \w+ {name} = ([\d.]+)f?;", file.read())[1]
     return float(value) if "." in value else int(value)
@@ -21,17 +21,20 @@ CEPSTRUMN = constant("People.h", "kFrameCepstrumN")
 AHEAD = 10
 NEAR = 2 * AHEAD + 1
 COSINEN = 8
-BEFORE = (12, 28)  # Frames whose means the network sees, too, the latest first.
+# The network also gets the means of so many frames before these, the latest first.
+BEFORE = (12, 28)
 WINDOW = NEAR + sum(BEFORE)
 FILTERN = COSINEN + len(BEFORE)
 INPUTN = CEPSTRUMN * FILTERN
 BANDN = constant("Corpus.h", "kBandN")
 LOWEST_BAND = constant("Corpus.h", "kLowestBand")
 HIGHEST_BAND = constant("Corpus.h", "kHighestBand")
-# What FeatNormMass does: how many frames the first mean counts as, and how often it is made anew.
+# The settings of FeatNormMass: how many frames the first mean counts as, and after how many frames
+# the mean is updated.
 MEAN_MASS = constant("MakeRecognizer.h", "kFollowingMass")
 MEAN_STEP = constant("MakeRecognizer.h", "kUpdateInterval")
-# Versions that make-frames writes: from the first on without noise, from the second without speech.
+# From the first of these versions of make-frames on, there is no noise; from the second on, there
+# is no speech.
 FIRST_READER = constant("Version.h", "kFirstReader")
 FIRST_WITHOUT_SPEECH = constant("Version.h", "kFirstWithoutSpeech")
 PHONE_STATEN = constant("PublicModel.h", "kStateN")
@@ -55,7 +58,7 @@ FILTERS = make_filters()
 
 
 def make_warp(factor):
-    """Turns cepstra into those of a voice whose throat is shorter or longer by a factor."""
+    """Changes cepstra as if the speaker's throat were shorter or longer by a factor."""
     mel = lambda hertz: 2595 * numpy.log10(1 + hertz / 700)
     hertz = lambda mels: 700 * (10 ** (mels / 2595) - 1)
     lowest, highest = mel(LOWEST_BAND), mel(HIGHEST_BAND)
@@ -70,7 +73,7 @@ def make_warp(factor):
 
 
 def less_mean(cepstra, mean, mass):
-    """Takes off the mean of the frames before each, as if `mass` frames had been like `mean`."""
+    """Subtracts the mean of all frames before. At the beginning, `mean` counts as `mass` frames."""
     sums = numpy.cumsum(cepstra, 0)
     known = (numpy.arange(len(cepstra)) + 1) // MEAN_STEP * MEAN_STEP
     means = (sums[numpy.maximum(known - 1, 0)] + mean * mass) / (mass + known)[:, None]
@@ -78,15 +81,16 @@ def less_mean(cepstra, mean, mass):
 
 
 def filtered(cepstra, step=1):
-    """What the network sees of every `step`th frame: all of the first cepstrum, then all of the
-    second..."""
+    """Returns the network's inputs for every `step`th frame: first all of the first cepstrum, then
+    all of the second one, and so on."""
     padded = numpy.pad(cepstra.astype(numpy.float32), ((WINDOW - 1 - AHEAD, AHEAD), (0, 0)), "edge")
     windows = numpy.lib.stride_tricks.sliding_window_view(padded, WINDOW, 0)[::step]
     return (windows.reshape(-1, WINDOW) @ FILTERS.T).reshape(-1, INPUTN)
 
 
 class Recordings:
-    """Arrays by recording, and the frames of each. Version 0 is the recording as it is."""
+    """The recordings of make-frames. The arrays have an element for each recording. Version 0 is
+    the original recording."""
 
     def __init__(self, folder):
         self.cepstra = numpy.memmap(f"{folder}/cepstra", "<i2", "r").reshape(-1, CEPSTRUMN)
@@ -116,8 +120,8 @@ class Recordings:
         return frames.astype(numpy.float32) / CEPSTRUM_SCALE
 
     def moments_of(self, i):
-        """Where the labels are that tell what each frame has, which may come later and at another
-        speed, or -1 where nobody speaks."""
+        """Returns for each frame the index of its label, or -1 where nobody speaks. Labels belong
+        to the original recording, which may begin earlier and have another speed."""
         if self.version[i] >= FIRST_WITHOUT_SPEECH:
             return numpy.full(self.frameN[i], -1)
         begin, end, lead = self.said[self.person[i], self.number[i]]
@@ -128,7 +132,7 @@ class Recordings:
         return numpy.where((place >= 0) & (found < end), found, -1)
 
     def labels_of(self, i):
-        """The model of each frame, or -1 for all when the phones weren't found."""
+        """Returns the model of each frame. All are -1 when the phones weren't found."""
         moments = self.moments_of(i)
         found = numpy.where(moments < 0, self.silence, self.labels[moments]).astype(numpy.int16)
         return numpy.full_like(found, -1) if (found < 0).any() else found

@@ -13,14 +13,14 @@ from frames import FIRST_READER, INPUTN, PHONE_STATEN
 for setting, size in ((-3, 1 << 30), (-1, (1 << 31) - 1), (-2, 1 << 28)):
     ctypes.CDLL(None).mallopt(setting, size)
 
-# Values between the layers stay below this, so that the recognizer can keep them in 16 bits.
+# Values between layers are limited to this, so that the recognizer can store them in 16 bits.
 GREATEST = 8
-COST_SCALE = 256  # Of what score-phones writes.
-FRAMEN = 2  # That it judges at once.
+COST_SCALE = 256  # The scale of the costs that score-phones writes.
+FRAMEN = 2  # The number of frames that are judged at once.
 
 
 def parallel(work, processN):
-    """Calls work(process) in so many of them. Results go through shared memory."""
+    """Calls work(i) in `processN` processes. Results must be written to shared memory."""
     processes = [
         multiprocessing.get_context("fork").Process(target=work, args=(i,)) for i in range(processN)
     ]
@@ -33,16 +33,16 @@ def parallel(work, processN):
 
 
 def state_of_models(names):
-    """The numbers of the phones' states that the models belong to. Silence is the last."""
+    """Returns the number of the phone's state for each model. Silence is the last state."""
     states = [name.rsplit(":", 1)[0] for name in names]
     order = {state: i for i, state in enumerate(dict.fromkeys(states))}
     return numpy.array([order[state] for state in states])
 
 
 class Network(torch.nn.Module):
-    """Hidden layers, then the values that the Gaussians see, for both frames. They learn to tell
-    states and models apart. One that only teaches others also sees what is `beside` a pair, so many
-    pairs before and after it."""
+    """Has hidden layers, and behind them the values for the Gaussians, for both frames. It learns
+    to tell states and models apart. A network that only teaches others also sees `beside` pairs of
+    frames before and behind each pair."""
 
     def __init__(self, sizes, valueN, stateN, modelN, beside=0):
         super().__init__()
@@ -61,7 +61,8 @@ class Network(torch.nn.Module):
         self.models = torch.nn.Linear(valueN, modelN)
 
     def forward(self, x):
-        """By frame the values, and what the last hidden layer makes of each pair."""
+        """Returns the values for each frame, and the outputs of the last hidden layer for each
+        pair."""
         activities = []
         for layer in self.hidden:
             x = layer(x).clamp(0, GREATEST)
@@ -69,7 +70,8 @@ class Network(torch.nn.Module):
         return self.values(x).view(-1, self.valueN), activities
 
     def places(self, i, first, last):
-        """The pairs that it sees together with the pairs i, within recordings."""
+        """Returns the indices of all pairs that the network sees for the pairs i. They stay within
+        the recording."""
         return (
             i,
             torch.maximum(i - self.beside, torch.as_tensor(first)),
@@ -91,7 +93,8 @@ class Network(torch.nn.Module):
 
 
 def grow(small, sizes, valueN, beside):
-    """A network with more units that gives the same. Layers that `small` lacks copy what they see."""
+    """Makes a network with more units that gives the same results as `small`. Additional layers
+    copy their inputs."""
     network = Network(
         sizes, valueN, small.states.out_features, small.models.out_features, beside
     )
@@ -130,7 +133,7 @@ def load(path):
 
 
 class Pairs:
-    """What make-inputs wrote. A twentieth of the people only judges."""
+    """The data that make-inputs wrote. A twentieth of the people is only used for tests."""
 
     def __init__(self, folder):
         with open(f"{folder}/models") as file:
@@ -138,7 +141,7 @@ class Pairs:
         self.state = torch.from_numpy(state_of_models(self.models))
         self.modelN = len(self.models)
         self.stateN = int(self.state.max()) + 1
-        # Read at once: processes that share the open file would disturb each other.
+        # Read this at once, since processes that share the open file would disturb each other.
         self.front = dict(numpy.load(f"{folder}/front.npz"))
         self.read = read = lambda name, kind, width: numpy.memmap(
             f"{folder}/{name}", kind, "c"
@@ -146,7 +149,7 @@ class Pairs:
         self.inputs = torch.from_numpy(read("inputs", numpy.int8, INPUTN))
         self.targets = torch.from_numpy(read("targets", "<i2", FRAMEN))
         self.person, self.version = read("origins", "<i2", 2).T
-        # Where each recording begins.
+        # Find out where each recording begins.
         with open(f"{folder}/recordings") as file:
             recordings = [line.split() for line in file]
         self.starts = torch.from_numpy(numpy.fromfile(f"{folder}/starts", "<i8"))
@@ -157,8 +160,9 @@ class Pairs:
         self.judging = numpy.nonzero(known & judges)[0]
 
     def favor(self, weights):
-        """Pairs to learn from, those of some corpora more often: "librispeech=2,commonvoice=3". Those
-        without noise are called "quiet", those where nobody speaks "silence"."""
+        """Returns the pairs to learn from. `weights` tells how often those of some corpora are
+        used: "librispeech=2,commonvoice=3". "quiet" stands for pairs without noise, "silence" for
+        those where nobody speaks."""
         weights = dict(weight.split("=") for weight in weights.split(",") if weight)
         by_person = numpy.array(
             [float(weights.get(self.corpus[p], 1)) for p in range(len(self.corpus))]
@@ -175,7 +179,8 @@ class Pairs:
         return numpy.repeat(self.learnt, (times + chance).astype(int))
 
     def sounds(self, some, n):
-        """Those of the pairs `some` with which n of the same person begin."""
+        """Returns those of the pairs `some` that are followed by enough pairs of the same person,
+        so that there are n."""
         some = some[some + n <= len(self.person)]
         return some[self.person[some] == self.person[some + n - 1]]
 
@@ -190,7 +195,7 @@ class Pairs:
 
 
 class Speech:
-    """Knows how phones follow each other, and so what may be said in a whole sound."""
+    """Knows how phones follow each other, and so computes what may be said in a whole sound."""
 
     def __init__(self, pairs, folder):
         labels = numpy.fromfile(f"{folder}/labels", "<i2")
@@ -198,7 +203,7 @@ class Speech:
         stateN = pairs.stateN
         counts = numpy.full((stateN, stateN), 1e-3)
         numpy.add.at(counts, (states[:-1], states[1:]), 1)
-        # Words follow each other as they like: behind its end, any phone may come.
+        # Words may follow each other in any order, so behind the end of a phone any other may come.
         first = numpy.arange(0, stateN, PHONE_STATEN)
         stay = counts.diagonal().copy()
         numpy.fill_diagonal(counts, 0)
@@ -212,7 +217,8 @@ class Speech:
         self.frequencies = torch.from_numpy(known / known.sum()).float()
 
     def likely(self, scores, scale):
-        """By sound and frame how likely each state is, of all that may be said."""
+        """Returns for each sound and frame the probability of each state, among all that may be
+        said."""
         scores = scale * (torch.log_softmax(scores, 2) - torch.log(self.frequencies))
         fits = torch.exp(scores - scores.amax(2, keepdim=True)).transpose(0, 1).contiguous()
         found = torch.empty_like(fits)
@@ -220,7 +226,7 @@ class Speech:
         now = self.frequencies.expand(fits.shape[1:])
         for t, (fit, here) in enumerate(frames):
             torch.mul(now @ self.follow if t else now, fit, out=here)
-            if t % 8 == 7:  # Often enough: they can't get too small before.
+            if t % 8 == 7:  # This is often enough, since the values can't become too small before.
                 here /= here.sum(1, keepdim=True)
             now = here
         later = torch.ones_like(now)
