@@ -231,12 +231,13 @@ public:
     /// Forgets what was learnt of the speaker since the profile was saved. Without a speaker,
     /// forgets all that was learnt.
     int resetProfile();
-    /// Gives the speaker these words in place of the former ones, separated by '|'. Each has its
-    /// written and its spoken form, a word class or nothing, and its sounds, with one blank
-    /// between: `scriptorium scriptorium  "S K R IH P T AO R IY AH M"`. Grammars go on hearing the
-    /// former ones until the recognizer is unloaded. If it takes dictation, they only hear words
-    /// that are set after `setKeepAttribute(true)`. Words that a recognizer for dictation was given
-    /// have to be set again for one without it, and the other way round.
+    /// Sets the speaker's own words, in place of the former ones, separated by '|'. Each consists
+    /// of its written form, its spoken form, a word class or nothing, and its sounds, with one
+    /// blank between these: `scriptorium scriptorium  "S K R IH P T AO R IY AH M"`. Grammars still
+    /// recognise the former words until the recognizer is unloaded. If the recognizer takes
+    /// dictation, grammars only recognise words that are set after `setKeepAttribute(true)`. Words
+    /// that were set for a recognizer with dictation must be set again for one without it, and the
+    /// other way round.
     int setProfileWords(const char* words);
     const char* getProfileWords() const;
     int setKeepAttribute(bool keep);
@@ -244,17 +245,18 @@ public:
     /// For dictation, what stands before and behind the next utterance: "dear|mr||sincerely|yours".
     int setTextualContext(const char* text);
     const char* getTextualContext() const;
-    /// 0: nothing, 1: how the speaker sounds, from every accepted utterance for the next, 3: also
-    /// what `adaptProfile` needs. Without a confidence level, noise is accepted and learnt from.
-    /// From 1 on, more words are heard in noise, but fewer of who only says two or three short
-    /// ones.
+    /// Sets what is learnt from accepted utterances. 0: nothing. 1: how the speaker sounds, which
+    /// helps with the next utterance. 3: also what `adaptProfile` needs. Set a confidence level,
+    /// too: otherwise noise is accepted and learnt from. From 1 on, there are fewer errors in
+    /// noise, but more when somebody only says two or three short words again and again.
     int setLearning(int level);
     int getLearning() const;
-    /// Answers 2 when the profile in use has learnt the voice, 1 when it has heard too little, and
-    /// 0 without a profile, with less than `setLearning(3)`, or while sound is recorded, fed or
-    /// recognized. It learns from what a grammar accepts: `examples/read-aloud.jsgf` has sentences
-    /// to read. Only the recognizer that learnt a voice knows it; when another one learns it for
-    /// the same profile, it is forgotten.
+    /// Adapts the profile in use to the speaker's voice. Returns 2 when the voice was learnt, and 1
+    /// when there was too little speech. Returns 0 without a profile, with less than
+    /// `setLearning(3)`, or while audio is recorded, fed or recognized. The voice is learnt from
+    /// utterances that a grammar accepts; `examples/read-aloud.jsgf` has sentences to read. Only
+    /// the recognizer that has learnt a voice can use it. When another recognizer learns it for the
+    /// same profile, the first one's data are removed.
     int adaptProfile();
     /// The milliseconds of speech that `adaptProfile` would learn from, -1 without a recognizer.
     int getProfileAdaptationTime() const;
@@ -268,27 +270,30 @@ public:
     /// If words are wanted too, load the recognizer for them before.
     bool allocateSpeakerRecognizer(const char* fileName);
     bool deallocateSpeakerRecognizer();
-    /// The profile in use learns the voice: with mode 0 anew, as from the first utterance,
-    /// with 1 besides what it knows, as from the others. Voices change: with ten sentences from all
-    /// over a session, 98 in 100 later ones are known, with ten in a row 92. Enroll where it is
-    /// quiet. In hissing noise then still no more than 10 in 100 strangers pass, but up to 17 in
-    /// 100 sentences and 36 in 100 single words by the speaker are refused.
+    /// Learns the voice of this utterance for the profile in use. With mode 0, which is for the
+    /// first utterance, begins anew; with mode 1, adds to what the profile has. Voices change: with
+    /// ten sentences from all parts of a session, 98 of 100 later ones are recognised, with ten in
+    /// a row only 92. Enroll in a quiet place. In hissing noise, no more than 10 of 100 strangers
+    /// are accepted even then, but up to 17 of 100 sentences and 36 of 100 single words by the
+    /// speaker are refused.
     int enroll(int mode, const char* timeRanges);
-    /// How likely the speaker is the one of the profile in use, from 0 to 1: above 0.5, rather than
-    /// somebody else. It's no lock: with "speakers.tn.gz" 3 in 100 sentences by strangers get that,
-    /// and 6 in 100 single words; a third where the voice was learnt in loud noise, and on some
-    /// microphones most of them. A product should find its own threshold with its own recordings.
-    /// Ten words or more should be enrolled, some of them later, or many of the speaker's own are
-    /// refused. Voices that another "speakers.tn.gz" has learnt are refused, which the message log
-    /// tells: enroll them anew.
+    /// Compares this utterance with the voice of the profile in use. The score is from 0 to 1;
+    /// above 0.5, it is rather this speaker than somebody else. This is no lock: with
+    /// "speakers.tn.gz", 3 of 100 sentences and 6 of 100 single words by strangers get such a
+    /// score. If the voice was learnt in loud noise, it is a third of them, and with some
+    /// microphones most. A product should find its own threshold with its own recordings. Enroll
+    /// ten words or more, some of them later than others; otherwise many utterances of the speaker
+    /// are refused. Voices that were learnt with another "speakers.tn.gz" are refused, and the
+    /// message log tells that: enroll them anew.
     int verify(float* score, float* rawScore, const char* timeRanges);
-    /// Like `verify`, for several speakers, as `saveProfile` kept them. The one with the lowest raw
-    /// score is speaking. Without names, but with their number, adds the utterance to the test
-    /// before.
+    /// Does the same for several speakers, with their profiles as `saveProfile` has stored them.
+    /// The one with the lowest raw score is speaking. If `names` is null and `profileN` the same as
+    /// before, the utterance is added to the last test.
     int verifyProfiles(int profileN, const char** names, float* scores, float* rawScores,
                        const char* timeRanges);
-    /// Tells of the voice that the profile in use has learnt, not of what was just said: the share
-    /// of male voices, then a value for each class. Without `values`, tells their number.
+    /// Tells to which classes of speakers the voice of the profile in use belongs. This is the
+    /// voice that was learnt, not that of the latest utterance. `values` gets the share of male
+    /// voices, and then a value for each class. If it is null, only their number is returned.
     int classify(int* valueN, float* values);
     /// `classify` for several speakers: a row for each value, with a column for each speaker.
     int classifyProfiles(int profileN, const char** names, int* valueN, float* values);

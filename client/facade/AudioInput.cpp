@@ -443,7 +443,7 @@ void AudioInput::endFeeding() {
 
 void AudioInput::endSoon() {
     state_.queue.loseSound();
-    if (audio() != AudioState::Feeding) return;  // A recorder ends with its next sound.
+    if (audio() != AudioState::Feeding) return;  // A recorder ends when it reads next.
     {
         const std::lock_guard api(state_.apiMutex);
         // Meanwhile the host may have begun a new feeding, which goes on.

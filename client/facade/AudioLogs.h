@@ -23,11 +23,11 @@ public:
 
     explicit AudioLogs(const MessageLog& log);
 
-    // What the host sets. Null and "" mean no log; getters then answer null.
+    // The settings of the host. Null and "" mean that there is no log; getters return null then.
     void setPathName(Kind kind, const char* directory);
-    /// Of patterns see `AudioLogTarget`.
+    /// Sets the pattern for the names of files, see `AudioLogTarget`.
     void setFileName(Kind kind, const char* pattern);
-    /// 0: samples alone, 1: WAV, 2: Speex.
+    /// Sets the format: 0 for samples without a header, 1 for WAV, 2 for Speex.
     void setFormat(Kind kind, int format);
     const char* getPathName(Kind kind);
     const char* getFileName(Kind kind);
@@ -40,15 +40,16 @@ public:
 
     // The log of an utterance.
 
-    /// Chooses a name for the next utterance's log. False when no log is wanted. A rate of 0 stands
-    /// for an utterance without samples.
+    /// Chooses a name for the log of the next utterance. Returns false when there is to be no log.
+    /// A rate of 0 stands for an utterance without samples.
     bool prepareSegmentedAudioLogFile(int samplesPerSec);
     /// The name of the current utterance's log; "" when it has none.
     std::string getSegmentedAudioLogFileName() const;
-    /// To be called now and then while the utterance is read, so that little is left at its end.
+    /// Call it now and then while the utterance is being read, so that little is left to write at
+    /// its end.
     void followUtterance(QEL::SampleStreamLogger& utterance);
     bool saveSegmentedAudioLogFile(QEL::SampleStreamLogger& utterance);
-    /// Gives up the log when something went wrong. Called in place of `save...`.
+    /// Removes the log after an error. Call it instead of `save...`.
     void dropSegmentedAudioLogFile();
     /// Writes the samples that the speaker recognizer listens to into a file beside the utterance's
     /// log.
@@ -62,9 +63,10 @@ public:
         bool hasSamples = true;  ///< False for feature frames.
         bool hasSpeakerRecognizer = false;
     };
-    /// Takes over what the host has set. For the next recording.
+    /// Takes over the host's settings for the next recording.
     void updateRecordingAudioLogInfo();
-    /// False when there is no log or no complete one.
+    /// Opens the log. Returns false when there is to be no log, or when its settings are
+    /// incomplete.
     bool openRecordedAudioLogFile(const Source& source, const DatSettings& settings);
     int writeToRecordedAudioLogFile(const char* data, int byteCount);
     void closeRecordedAudioLogFile();
@@ -73,9 +75,9 @@ public:
 
     struct DatNames {
         std::string dat;
-        std::string atDat;  ///< The same for the speaker recognizer.
+        std::string atDat;  ///< The name of the file for the speaker recognizer.
     };
-    /// The names for the utterance that begins. It keeps them until its result.
+    /// The names for an utterance that begins now. It keeps them until its result.
     DatNames getDatNames() const;
     void writeToDatFile(const std::string& datName, const DatSettings& settings) {
         datFiles_.writeToDatFile(datName, settings);
@@ -104,8 +106,8 @@ private:
     std::string names_[2];            ///< The names of the latest files.
     std::string pathAnswer_[2], fileAnswer_[2], nameAnswer_[2];
     DatNames datNames_;
-    /// How many logs of each kind there were. Never set back, or utterances would get the names of
-    /// earlier ones.
+    /// How many logs of each kind there were. They are never reset, since utterances would
+    /// otherwise get the names of earlier ones.
     int counts_[2] = {0, 0};
 
     // Used by the thread that recognizes only.

@@ -10,14 +10,17 @@ namespace ORV {
 
 namespace {
 
-constexpr std::size_t kHeadBytes = 5;  ///< Of each frame: its tag and length.
-constexpr int kMaxRecordBytes = 48;  ///< Of a compressed feature frame; the first is the longest.
+/// The size of a frame's head, which has its tag and length.
+constexpr std::size_t kHeadBytes = 5;
+/// The size of the first compressed feature frame, which is the longest.
+constexpr int kMaxRecordBytes = 48;
 constexpr int kPlainFramesPerPiece = 25;
 constexpr std::size_t kCompressedBytesPerPiece = 200;
 
 }  // namespace
 
-/// Samples can become any format but plain frames, and frames only frames.
+/// Chooses the format in which audio is sent. Samples can be converted to any format except plain
+/// feature frames, feature frames only to each other.
 void ServerExchange::chooseFormat(const Utterance& utterance) {
     format_ = session_->audio;
     rate_ = static_cast<int>(utterance.rate);
@@ -72,7 +75,7 @@ void ServerExchange::prepareProducer() {
 
 void ServerExchange::beginFrame() { frame_.assign(1, static_cast<char>(tag_)).append(4, '\0'); }
 
-/// Sends what was collected.
+/// Sends the frame that was collected.
 void ServerExchange::finishFrame() {
     const std::string length = littleEndian(static_cast<std::uint32_t>(frame_.size() - kHeadBytes));
     frame_.replace(1, 4, length);

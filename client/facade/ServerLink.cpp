@@ -23,8 +23,8 @@ constexpr int kMaxRedirectionN = 5;
 constexpr int kUnsuitable = 48;
 constexpr int kRefused = 49;
 
-/// Whether it can be the name of a server. It gets into headers, where blanks and control
-/// characters have a meaning.
+/// Whether this can be the name of a server. Names are written into headers, so they mustn't
+/// contain blanks and control characters.
 bool isServerName(const std::string& name) {
     return std::none_of(name.begin(), name.end(),
                         [](char c) { return static_cast<unsigned char>(c) <= ' ' || c == 127; });
@@ -32,7 +32,7 @@ bool isServerName(const std::string& name) {
 
 }  // namespace
 
-/// Where an attempt leads, as the host may read it.
+/// How an attempt to connect is described to the host.
 struct ServerLink::Route {
     std::string server, relay, proxy;
 
@@ -96,7 +96,7 @@ bool ServerLink::connect(const char* grammarFileNames) {
         queue_.advance(LinkEvent::ServerRefused);
         throw;
     }
-    // Nothing is touched after success: the host may be connecting anew already.
+    // Don't change anything after success, since the host may be connecting again already.
     if (result == Connector::SERVER_CONNECT) return true;
     queue_.advance(LinkEvent::ServerRefused);
     return false;
@@ -105,7 +105,8 @@ bool ServerLink::connect(const char* grammarFileNames) {
 int ServerLink::connect_(const std::string& serverName, const std::string& grammarFileNames,
                          int redirectionN) {
     std::shared_ptr<ServerConnection> connection;
-    std::shared_ptr<ServerConnection> previous;  // Ends without the locks, which its thread needs.
+    // Destroyed after the locks are released, since its thread needs them.
+    std::shared_ptr<ServerConnection> previous;
     std::string frame;
     ServerSettings settings;
     {
@@ -127,7 +128,7 @@ int ServerLink::connect_(const std::string& serverName, const std::string& gramm
         nonce_ = 0;
     }
     previous = nullptr;
-    if (isCancelled()) connection->disconnect();  // Which the host hears from `connect`.
+    if (isCancelled()) connection->disconnect();  // `connect` tells the host that it was cancelled.
 
     const Route route(serverName, settings);
     std::optional<std::string> answer;
@@ -242,7 +243,7 @@ void ServerLink::disconnect() {
 }
 
 void ServerLink::release() {
-    std::shared_ptr<ServerConnection> connection;  // Ends without the lock.
+    std::shared_ptr<ServerConnection> connection;  // Destroyed after the lock is released.
     const std::lock_guard lock(mutex_);
     connection.swap(connection_);
 }
@@ -290,10 +291,11 @@ ServerConnection::Reply ServerLink::executeCommand_(const std::string& command) 
         const std::lock_guard api(apiMutex_);
         login = settings_.login;
     }
-    // Before the other locks, so that the API mutex is taken again without them.
+    // Declared before the other locks, so that the API mutex is locked again after these are
+    // released.
     const ApiMutex::GivenBack givenBack(apiMutex_);
     std::shared_ptr<ServerConnection> connection;
-    std::uint32_t nonce = 0;  // None without a login.
+    std::uint32_t nonce = 0;  // Stays 0 without a login.
     {
         const std::lock_guard lock(mutex_);
         connection = connection_;

@@ -9,8 +9,8 @@
 
 namespace ORV {
 
-// The utterances on their way to the recognizer. Their buffers grow, so that whoever delivers the
-// audio never waits.
+// Buffers for utterances on their way to the recognizer. They grow, so that the thread which
+// delivers the audio never waits.
 
 class SampleStreamBufferEx : public QEL::SampleStreamBuffer {
 public:
@@ -26,14 +26,15 @@ public:
     void write(const short* samples, unsigned int count) {
         const unsigned int needed = available() + count;
         if (needed > capacity_) {
-            // In steps of fixed size, a long recording would be copied over and over.
+            // With steps of a fixed size, a long recording would be copied again and again.
             capacity_ = needed + std::max(5 * getFrameRate(), needed / 2);
             setBufferSize(capacity_);
         }
         writeBlocking(samples, count);
     }
 
-    // The text files beside the recording log, as they were when the utterance started.
+    // The names of the text files beside the recording's log, as they were when the utterance
+    // began.
     const std::string datName;
     const std::string atDatName;
 
@@ -63,7 +64,7 @@ public:
         write(reinterpret_cast<const char*>(values), 4 * count);
     }
 
-    const unsigned int rate;  ///< Of the samples that the frames were made from.
+    const unsigned int rate;  ///< The rate of the samples from which the frames were made.
     const std::string datName;
     const std::string atDatName;
 

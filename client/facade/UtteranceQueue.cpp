@@ -6,7 +6,7 @@ namespace ORV {
 
 namespace {
 
-/// For somebody who hears it.
+/// How long an utterance waits for a recognizer or a server.
 constexpr std::chrono::seconds kMaxWait{30};
 
 }  // namespace
@@ -91,7 +91,7 @@ void UtteranceQueue::setLoaded(bool isLoaded) {
         const std::lock_guard lock(mutex_);
         isLoaded_ = isLoaded;
     }
-    changed_.notify_all();  // Utterances may be waiting for it.
+    changed_.notify_all();  // Utterances may be waiting for the recognizer.
 }
 
 bool UtteranceQueue::advance(LinkEvent event) {
@@ -108,11 +108,12 @@ void UtteranceQueue::cancelBegun() {
     for (const auto& u : utterances_) u->decide(Fate::Cancelled);
 }
 
-/// What is said while nobody knows yet whether there is a server waits for that. With a recognizer
-/// it waits for one answer only: a host may go on asking for hours.
+/// While nobody knows whether there will be a server, utterances wait for it. If there is a
+/// recognizer, they only wait until the first attempt to connect has ended, since a host may go on
+/// trying for hours.
 Hearer UtteranceQueue::findHearer() const {
     const Utterance& u = *utterances_.front();
-    if (!u.isKept) return Hearer::Recognizer;  // Which passes over it.
+    if (!u.isKept) return Hearer::Recognizer;  // The recognizer skips this utterance.
     if (link_ == LinkState::Connected) return Hearer::Server;
     const bool isOver =
         u.getFate() != Fate::Open || Utterance::Clock::now() - u.beginning >= kMaxWait;
@@ -161,7 +162,7 @@ UtteranceQueue::Work UtteranceQueue::waitForWork() {
     reported_ = utterances_.empty() ? begun_ : utterances_.front()->number - 1;
     changed_.notify_all();
     while (!endsThread_ && !hasNews_ && !hasWork()) {
-        // Also when work was announced and became impossible before the thread woke up.
+        // This is also right when the work that was announced can't be done any more.
         advance(isDue() ? RecognitionEvent::UtteranceCame : RecognitionEvent::NothingToDo);
         if (std::exchange(hasLeisure_, false)) return Work::Leisure;
         if (utterances_.empty()) {
@@ -171,7 +172,8 @@ UtteranceQueue::Work UtteranceQueue::waitForWork() {
         }
     }
     hasNews_ = false;
-    // Utterances go first: a server's news may never end, and are delivered before each of them.
+    // Utterances come before news: a server may send news without end, and these are delivered
+    // before each utterance anyway.
     if (!endsThread_ && !hasWork()) return Work::News;
     hasLeisure_ = true;
     advance(endsThread_ ? RecognitionEvent::NothingToDo : RecognitionEvent::UtteranceTaken);
@@ -206,7 +208,7 @@ void UtteranceQueue::endThread() {
 
 bool UtteranceQueue::takeComplete() {
     const std::lock_guard lock(mutex_);
-    // Nobody else would deliver the rest of its audio.
+    // Otherwise, nobody would deliver the rest of the utterance's audio.
     if (!isIdle() || utterances_.empty() || utterances_.front()->stream()->isActive()) {
         return false;
     }

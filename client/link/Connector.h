@@ -95,7 +95,7 @@ public:
     void startResponseWaiting();
     void endResponseWaiting();
     void restartResponseWaiting();
-    /// Notes a frame about to be sent.
+    /// Notes that a frame will be sent, so that the time for the answer can be limited.
     void checkSendingData(char tag, int payloadLength);
     /// Notes a message of the server, or 'D' for a lost link. Returns the number of the frame that
     /// it answers, or 0.

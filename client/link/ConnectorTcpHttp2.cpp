@@ -79,7 +79,7 @@ bool ConnectorTcpHttp2::transmit(const char* data, int length) {
     return true;
 }
 
-/// The relay may have answered without a reply of the server.
+/// Ends the connection if the server takes too long. The relay's own answers don't count.
 void ConnectorTcpHttp2::checkTimeout() {
     if (isTimeLimited() && isTimeoutOccurred()) lose("recv_timeout");
 }
@@ -116,8 +116,8 @@ bool ConnectorTcpHttp2::openSession() {
     return true;
 }
 
-/// Posts frames and takes in the server's messages until the session is over. False when the relay
-/// has no use for a last request.
+/// Posts frames and receives the server's messages until the session is over. Returns false when
+/// there is no use in sending the relay a last request.
 bool ConnectorTcpHttp2::exchange() {
     while (isConnected()) {
         send_->wait();

@@ -7,7 +7,7 @@
 
 namespace ORV {
 
-/// What the transports have in common: the life of one connection, and a thread that makes the link
+/// The base of the connectors. It keeps the state of a connection, and has a thread that connects
 /// and receives.
 class ConnectorThread : public Connector, public Thread {
 public:
@@ -49,7 +49,7 @@ protected:
         LinkLost,
     };
 
-    /// The name is for the log.
+    /// `name` stands in the log.
     ConnectorThread(const char* name, Logger* logger) : Thread(logger), name_(name) {
         timeoutMs_ = 10000;
     }

@@ -99,7 +99,7 @@ void appendXml(const IRule* rule, StringBufferObj& text) {
               });
 }
 
-/// Reads a document that tells its own encoding: the parser knows only a few.
+/// Reads a document and converts its text, since the parser supports only a few encodings.
 void parseFile(IInputStream* in, XmlGrammarHandler* handler) {
     const Array<char> bytes = StreamTools::readData(in, 0);
     const Ref<CharSet> utf8 = CharSetProvider::getUtf8CharSet();
