@@ -28,8 +28,9 @@ public:
     /// Writes the exception that is being handled to the message log. Call it in a `catch`.
     void reportFailure() const noexcept;
 
-    /// Destroys the object. Refuses on the library's own threads and in the callback, since it
-    /// would wait for these, and while `connect` runs.
+    /// Destroys the object. Returns false, and does nothing, when it is called on one of the
+    /// library's threads or in the callback, since it would have to wait for these, or while
+    /// `connect` runs.
     bool release();
     bool setResultEvent(OrvResultEvent callback, void* user, OrvResultEvent* previousCallback,
                         void** previousUser);
@@ -43,7 +44,7 @@ public:
     bool isConnected() const;
     bool recognizerOrSpeakerRecognizerIsAllocated() const;
 
-    // Not supported: these log an error and fail.
+    // These functions aren't supported: they log an error and fail.
     bool allocateErrorTracer(const char*);
     bool deallocateErrorTracer();
     int setRecallVsPrecision(float);
@@ -53,59 +54,64 @@ public:
 
     // The recognizer.
     bool allocate(const char* fileName);
-    /// Takes over a recognizer that the host has made. Speakers' profiles are kept in the
-    /// directory.
+    /// Uses a recognizer that the host has made. `directory` is where speakers' profiles are
+    /// stored.
     bool allocate(QEL::IRecognizer* recognizer, const char* directory);
     bool deallocate();
     bool resetRecognizer();
-    /// A property that the recognizer's maker gave it, or null. `fileName` names the recognizer;
-    /// null means the loaded one.
+    /// Returns a property that the recognizer's maker has set, or null. `fileName` is the
+    /// recognizer's file; null stands for the loaded recognizer.
     const char* getRecognizerProperty(const char* name, const char* fileName);
 
-    // Settings. Setters answer 1 when they took the value. Loading a recognizer sets the speed, the
-    // adaptation level and the wildcard penalty that its maker chose: change these after it.
+    // Settings. Setters return 1 when the value was accepted. Loading a recognizer sets the speed,
+    // the adaptation level and the wildcard penalty that its maker chose, so change these
+    // afterwards.
     int setSpeedVsAccuracy(float x);
     float getSpeedVsAccuracy() const;
     int setConfidenceLevel(float x);
     float getConfidenceLevel() const;
-    /// How sure a result must be to be learnt from, see `setLearning`.
+    /// Sets the confidence that a result needs to be learnt from, see `setLearning`.
     int setAdaptationConfidenceLevel(float x);
     float getAdaptationConfidenceLevel() const;
-    /// The pause that ends a result. From 30000 on, as at first, an utterance has only one:
-    /// what is said after a pause gets lost, or has the whole utterance refused. Free text goes on
-    /// after any pause, in one result for each utterance.
+    /// Sets the length of the pause that ends a result. With 30000 or more, which is the default,
+    /// an utterance has only one result: words behind a pause get lost, or the whole utterance is
+    /// refused because of them. Free text is different: it goes on after any pause, with one result
+    /// for each utterance.
     int setCompleteTimeout(int ms);
     int getCompleteTimeout() const;
-    /// How much `<GARBAGE>` costs, at first 6. With more, phrases win over it sooner. 3 is better
-    /// for a single phrase amid other speech, such as a wake word.
+    /// Sets the cost of `<GARBAGE>`, which stands for any speech; the default is 6. With a higher
+    /// cost, phrases are preferred to it more often. 3 is better for a single phrase among other
+    /// speech, such as a wake word.
     int setWildcardModelPenalty(float x);
     float getWildcardModelPenalty() const;
     int setMode(int bits);
     int getMode() const;
-    /// Only kept for the getter: `setMode` chooses what results have.
+    /// Has no effect, except that the getter returns the value. Use `setMode` to choose what
+    /// results contain.
     int setResultMode(int bits);
     int getResultMode() const;
     int setResultUpdatedInterval(int ms);
     int getResultUpdatedInterval() const;
-    /// Limits for the recognition of an utterance; 0 sets none. `MaxDecodingTime` is the time that
-    /// it may take, `MaxResponseTime` the part of it that may go beyond the utterance's length
-    /// (with live sound: after its end), and `MaxDecodingRate` the time in utterance lengths. At a
-    /// limit, what was heard by then is the result.
+    /// These limit the time for recognising an utterance; 0 stands for no limit. `MaxDecodingTime`
+    /// is the whole time. `MaxResponseTime` is the time beyond the utterance's length; with live
+    /// sound, this is the time after its end. `MaxDecodingRate` is the whole time divided by the
+    /// utterance's length. When a limit is reached, the words up to then are the result.
     int setMaxDecodingTime(int ms);
     int getMaxDecodingTime() const;
     int setMaxResponseTime(int ms);
     int getMaxResponseTime() const;
     int setMaxDecodingRate(float x);
     float getMaxDecodingRate() const;
-    /// When recognition takes longer than these, it gets less thorough. 0 for never.
+    /// When recognition takes longer than this, it becomes faster and less thorough. 0 stands for
+    /// never.
     int setTargetResponseTime(int ms);
     int getTargetResponseTime() const;
     int setTargetDecodingRate(float x);
     float getTargetDecodingRate() const;
-    /// What stands in results for words like "%wildcard%"; " " leaves them out.
+    /// Sets the text that replaces words like "%wildcard%" in results. With " ", they are left out.
     int setUnifiedFillerToken(const char* text);
     const char* getUnifiedFillerToken();
-    /// Whether each utterance ends the recording.
+    /// Sets whether recording stops after each utterance.
     int setAutoPauseEnabled(bool value);
     bool getAutoPauseEnabled() const;
     int setSamplesPerSec(int rate);
@@ -114,37 +120,41 @@ public:
     int getDeviceId(const char* name) const;
     int setDeviceName(const char* name);
     const char* getDeviceName(int id) const;
-    /// What tells speech from silence: "G1" to "G4", "Gsm" or "Thresh", at first "G2". Utterances
-    /// that still wait for recognition are lost when a segmenter is made anew: for another type or
-    /// sampling rate, or after `deallocateSegmenter`.
+    /// Chooses the segmenter, which finds the utterances in the sound: "G1" to "G4", "Gsm" or
+    /// "Thresh"; the default is "G2". When the segmenter is replaced, utterances that still wait
+    /// for recognition are lost. It is replaced for another type or sampling rate, and after
+    /// `deallocateSegmenter`.
     int setSegmenterType(const char* type);
     const char* getSegmenterType() const;
-    /// Sets some of the properties that `getSegmenterProperties` lists: "postTime=300" ends an
-    /// utterance after so many milliseconds of silence. G3 misses one short word in five unless it
-    /// gets "pitchTracker_lookAheadTime=0 postForcedTime=100" before its first sound.
+    /// Sets some of the properties that `getSegmenterProperties` lists. For example, "postTime=300"
+    /// ends an utterance after 300 milliseconds of silence. G3 misses one of five short words
+    /// unless it gets "pitchTracker_lookAheadTime=0 postForcedTime=100" before its first sound.
     int setSegmenterProperties(const char* text);
     const char* getSegmenterProperties();
-    /// Measures the noise in these samples, or with null the noise in the room, and sets the
-    /// segmenter for it. Returns the noise level from 0 to 20, -1 when it can't be measured (as in
-    /// the room during a recording), or -2 for segmenters other than G2. At level 0, the properties
-    /// "volumeFactor100=800 smoothingTime=80" then also let speech be heard that is 9 dB quieter.
+    /// Measures the noise and adapts the segmenter to it. The noise is that of the samples, or that
+    /// of the room if `data` is null. Returns the noise level from 0 to 20, -1 when it can't be
+    /// measured (as in the room during a recording), or -2 for segmenters other than G2. If the
+    /// level is 0, set the properties "volumeFactor100=800 smoothingTime=80": then speech is also
+    /// found when it is 9 dB quieter.
     int updateSegmenterProperties(const void* data, int byteCount);
     int setProperties(const char* text);
     const char* getProperties();
-    /// Reads a text such as "name=value other=value". Returns names and values by turns; the value
-    /// of a name without '=' is null.
+    /// Splits a text such as "name=value other=value". Returns each name followed by its value,
+    /// which is null for a name without '='.
     static QEL::Array<QEL::String> splitJoinedKeyAndValues(const QEL::String& text);
     static QEL::Array<QEL::String> split(const QEL::String& text, unsigned short separator);
     static void replace(QEL::String& text, unsigned short character, const char* replacement);
     static void replace(QEL::String& text, const char* pattern, const char* replacement);
 
-    // Recorder, segmenter and the filters of texts are made when they are needed. A host may have
-    // them made before, or give their memory back; while they are in use, that does nothing.
+    // The recorder, the segmenter and the text filters are made when they are needed. With these
+    // functions, a host can make them earlier, or free their memory. While they are in use, the
+    // functions do nothing.
     void allocateRecorder();
     void deallocateRecorder();
     void allocateSegmenter();
     void deallocateSegmenter();
-    /// With `host`, the filter that `filter()` uses, else that of the results. Makes it anew.
+    /// Makes the filter anew that `filter()` uses, or without `host` the one that results go
+    /// through.
     void allocateFilter(bool host);
     void deallocateFilter(bool host);
 
@@ -169,15 +179,16 @@ public:
     int getVolume() const;
     int getSNR(int kind) const;
     int getThreshold() const;
-    /// Recognises one utterance on this thread.
+    /// Recognises one utterance on the calling thread.
     bool decode();
 
     // The server, which recognises in place of a recognizer while there is one.
-    /// "serverName=host:port terminalId=service:user password=...". False when a setting is
-    /// refused.
+    /// Sets properties such as "serverName=host:port terminalId=service:user password=...". Returns
+    /// false when a value isn't allowed.
     bool setServerProperties(const char* text);
     const char* getServerProperties();
-    /// Returns when the server has accepted or refused.
+    /// Connects to the server, and waits until it has accepted or refused. Returns whether it
+    /// accepted.
     bool connect(const char* grammarFileNames);
     bool disconnect(bool wait);
 
@@ -207,17 +218,19 @@ public:
     int getRecordingAudioLogFormat() const;
     const char* getSegmentedAudioLogFileName() const;
     const char* getRecordedAudioLogFileName() const;
-    /// Delete sound below the directory, whoever put it there, but for the latest days and MiB, in
-    /// whole days. 0 sets no limit, 0 for both keeps nothing. Without a limit for the size, today
-    /// is kept besides the days. The ".dat" files stay, and so do logs of format 0 with 22,050 or
-    /// more samples a second. Return how many were deleted, -1 without a directory and -2 for
-    /// negative numbers.
+    /// These delete old audio files below the log's directory, including those of other programs.
+    /// If `sizeMB` is 0, the files of today and of the `days` days before are kept. Otherwise, as
+    /// many whole days are kept as fit into `sizeMB` MiB, out of the latest `days` days including
+    /// today, or of any if `days` is 0. If both are 0, all files are deleted. The ".dat" files
+    /// stay, and so do logs of format 0 with 22,050 or more samples a second. Returns how many
+    /// files were deleted, -1 without a directory, and -2 for negative numbers.
     int deleteAudioLogFiles(int days, int sizeMB);
     int deleteRecordingAudioLogFiles(int days, int sizeMB);
 
     // Speakers, their words and voices.
     const char* getProfilePathName() const;
-    /// Where speakers' profiles are kept. For hosts that may not write beside the recognizer.
+    /// Sets the directory for speakers' profiles. Use it when the host may not write beside the
+    /// recognizer's file.
     int setProfilePathName(const char* path);
     const char* getProfileId() const;
     /// Chooses the speaker: a name, "speaker:domain" with a domain that was saved as a profile
@@ -242,7 +255,8 @@ public:
     const char* getProfileWords() const;
     int setKeepAttribute(bool keep);
     bool getKeepAttribute() const;
-    /// For dictation, what stands before and behind the next utterance: "dear|mr||sincerely|yours".
+    /// For dictation: sets the text before and behind the next utterance, as in
+    /// "dear|mr||sincerely|yours".
     int setTextualContext(const char* text);
     const char* getTextualContext() const;
     /// Sets what is learnt from accepted utterances. 0: nothing. 1: how the speaker sounds, which
@@ -263,11 +277,11 @@ public:
     int clearProfileAdaptationData();
     int mergeProfileAdaptationData(const char* speaker);
 
-    // Knows speakers by their voices. Call these from the callback with a result: they listen to
-    // the utterance of that result. Ranges are "start:end:start:end" in milliseconds, as in field 3
-    // of the result. Null stands for the ranges of the call before, at first for all words that are
-    // sure.
-    /// If words are wanted too, load the recognizer for them before.
+    // These functions recognise speakers by their voices. Call them from the callback with a
+    // result: they use the utterance of that result. Ranges are "start:end:start:end" in
+    // milliseconds, as in field 3 of the result. Null stands for the ranges of the last call; at
+    // first, for all words with high confidence.
+    /// If words are to be recognised, too, load the recognizer for them first.
     bool allocateSpeakerRecognizer(const char* fileName);
     bool deallocateSpeakerRecognizer();
     /// Learns the voice of this utterance for the profile in use. With mode 0, which is for the
@@ -303,12 +317,12 @@ public:
     // capitals.
     bool setFilterProperties(const char* text);
     const char* getFilterProperties() const;
-    /// Filters any text. Other ways to write a word follow it after a blank, and have "%20" for
-    /// their own blanks: "23 Twenty%20three|.".
+    /// Converts any text in this way. Behind a word, other ways to write it may follow, each after
+    /// a blank. Blanks inside of these are written as "%20": "23 Twenty%20three|.".
     const char* filter(const char* text);
 
-    /// Values of the utterance that the callback is being told of. 0: powers, 1: pitches, 2: power
-    /// spectra, 3: formants.
+    /// Returns measured values of the utterance for which the callback is being called. `type` is 0
+    /// for powers, 1 for pitches, 2 for power spectra, 3 for formants.
     const char* getExtendedResultData(int type);
 
 private:

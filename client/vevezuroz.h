@@ -145,8 +145,8 @@ typedef void (*OrvResultEvent)(OrvResult* result, void* user);
    with `truncate`.
    Null when it failed, for which stderr has the reason. */
 void* orvInitialize(int multiThread, const char* characterTables, const char* messageLog);
-/* Drops what isn't recognized yet, waits for the callback to end, and ends the threads. After 1 the
-   handle is gone and must not be used again; after 0 it still lives. */
+/* Drops all sound that isn't recognized yet, waits for the callback to end, and ends the threads.
+   After 1, the handle must not be used again; after 0, it is still valid. */
 int orvTerminate(void* handle);
 /* The version of this interface, which logs and servers are told. The package has another one,
    which CMake and pkg-config know. */
@@ -160,25 +160,27 @@ const char* orvGetEncoding(void* handle);
 int orvSetResultEvent(void* handle, OrvResultEvent callback, void* user,
                       OrvResultEvent* previousCallback, void** previousUser);
 
-/* A file like "models/en.tn.gz", whose name has only letters, digits, '-' and '_' before ".tn".
-   Speakers' profiles are kept in "profiles" beside it, which must hold "__root.rcd" or be writable,
-   unless `OrvDsrsRecognizer::setProfilePathName` chose another directory before. Recognizers that
-   are loaded later use the same directory. Refuses while another recognizer is loaded.
-   Unpacked with `gunzip`, "en.tn" takes 4.2 MB in place of 2.0, and a board's processor has half
-   the work to load it. Where memory is short, or several recognizers come and go, start the program
-   with the environment variable MALLOC_ARENA_MAX=1: else each thread keeps memory of its own. */
+/* Loads a recognizer from a file like "models/en.tn.gz". Its name may have only letters, digits,
+   '-' and '_' before ".tn". Speakers' profiles are kept in "profiles" beside it, which must hold
+   "__root.rcd" or be writable, unless `OrvDsrsRecognizer::setProfilePathName` chose another
+   directory before. Recognizers that are loaded later use the same directory. Refuses while another
+   recognizer is loaded. Unpacked with `gunzip`, "en.tn" takes 4.2 MB in place of 2.0, and a board's
+   processor has half the work to load it. Where memory is short, or several recognizers come and
+   go, start the program with the environment variable MALLOC_ARENA_MAX=1: else each thread keeps
+   memory of its own. */
 int orvLoadRecognizer(void* handle, const char* file);
 /* Refuses without a recognizer. Ends recording. */
 int orvUnloadRecognizer(void* handle);
-/* Lets go of what recognition keeps in memory between utterances. What was learnt of the speaker
-   stays: `OrvDsrsRecognizer::resetProfile` forgets that. Refuses while it listens or recognizes. */
+/* Frees the memory that recognition keeps from one utterance to the next. What was learnt of the
+   speaker stays: `OrvDsrsRecognizer::resetProfile` removes that. Refuses while sound is recorded,
+   fed or recognized. */
 int orvResetRecognizer(void* handle);
 
-/* What is listened for: files or texts, in JSGF, ABNF or SRGS XML, separated by '|'. All other
-   grammars are switched off. Answers 1 when anything is active then.
+/* Sets the grammars, which tell what can be recognized: files or texts, in JSGF, ABNF or SRGS XML,
+   separated by '|'. All other grammars are switched off. Answers 1 when any grammar is active then.
    - A text begins with '#' or '<'. One that holds '|' must end with byte 1: "#JSGF V1.0; grammar g;
      public <a> = on | off;\1". Then byte 1 separates all items.
-   - Only public rules are heard, of an ABNF or XML grammar that names a root only that rule.
+   - Only public rules are recognized. If an ABNF or XML grammar names a root, only that rule is.
    - Each grammar needs a name of its own, else only the last one counts. ABNF and XML grammars are
      named after their files, so only one of these can be a text.
    - "import <rooms.room>;" takes a rule from the JSGF grammar "rooms". Name that one before: to
@@ -211,18 +213,19 @@ int orvSetGrammars(void* handle, const char* grammars);
    is to be switched on before the next utterance doesn't count yet. */
 int orvHasActiveGrammars(void* handle);
 
-/* From 0, fast, to 1, thorough. Loading a recognizer sets what its maker chose: call it after. With
-   tens of thousands of phrases, 0.75 mishears fewer of them than 0.5, in twice the time. */
+/* Sets a value from 0 (fast) to 1 (thorough). Call it after loading a recognizer, since that sets
+   the value which its maker chose. With tens of thousands of phrases, 0.75 gives fewer errors than
+   0.5, but takes twice the time. */
 int orvSetSpeedVsAccuracy(void* handle, float value);
 float orvGetSpeedVsAccuracy(void* handle);
-/* From 0, where everything is accepted, to 1: how sure the whole utterance must be. Use 0.5, or
-   noise and other speech are taken for words. When right words are refused, 0 and the mode
-   ORV_MODE_UTTERANCE show how sure they were. */
+/* Sets the confidence that an utterance needs to be accepted, from 0 (everything is accepted) to 1.
+   Use 0.5: with 0, noise and other speech are taken for words. If right words are refused, set 0
+   and the mode ORV_MODE_UTTERANCE to see their confidence. */
 int orvSetConfidenceLevel(void* handle, float value);
 float orvGetConfidenceLevel(void* handle);
 int orvSetMode(void* handle, int bits);
 int orvGetMode(void* handle);
-/* How often ORV_RESULT_UPDATED comes; 0 for never. */
+/* Sets the time between two ORV_RESULT_UPDATED; 0 for none. */
 int orvSetResultUpdatedInterval(void* handle, int ms);
 int orvGetResultUpdatedInterval(void* handle);
 
@@ -246,13 +249,14 @@ int orvGetRecordingAudioLogFormat(void* handle);
 const char* orvGetSegmentedAudioLogFileName(void* handle);
 const char* orvGetRecordedAudioLogFileName(void* handle);
 
-/* The rate of what is recorded or fed next, from 2000 to 192000, recorded up to 128000; 0 for the
-   recognizer's own, 16000. With less, words are misheard. */
+/* Sets the sampling rate for sound that is recorded or fed next: from 2000 to 192000, for recording
+   up to 128000. 0 stands for the recognizer's own rate, 16000. With a lower rate, there are more
+   errors. */
 int orvSetSamplesPerSec(void* handle, int rate);
 int orvGetSamplesPerSec(void* handle);
-/* The microphone: the number of a sound card, as `arecord -l` lists them, or -1 for the default
-   one. Its capture level decides how well quiet speech is heard: set it with `alsamixer`. With a
-   null name, `orvGetDeviceId` tells which one is chosen. */
+/* Chooses the microphone by the number of its sound card, as `arecord -l` lists them; -1 stands for
+   the default one. Quiet speech needs a high capture level: set that with `alsamixer`. With a null
+   name, `orvGetDeviceId` returns the number that was chosen. */
 int orvSetDeviceId(void* handle, int id);
 int orvGetDeviceId(void* handle, const char* name);
 /* Devices can't be chosen by name: with one, recording fails. */
@@ -289,25 +293,27 @@ int orvResume(void* handle);
    results. */
 int orvPause(void* handle, int cancel, int blocking);
 int orvIsRecognizing(void* handle);
-/* Whether it records or is fed. */
+/* Whether sound is being recorded or fed. */
 int orvIsActive(void* handle);
-/* What waits for recognition: samples, and utterances. The utterance that is next in turn counts
-   only once its recognition has begun. */
+/* How many samples (in spite of the name, these aren't bytes) and how many utterances wait for
+   recognition. The next utterance only counts after its recognition has begun. */
 int orvGetBufferedDataByteCount(void* handle);
 int orvGetBufferedUtteranceCount(void* handle);
-/* Of the latest sound: its volume; the distance of speech to noise (kind 0), speech (1) and noise
-   (2) in decibels, or the count of clipped samples (3); and the volume that counts as speech.
-   Speech and noise are -2147483648 before there was any. */
+/* These tell about the latest sound. `orvGetVolume` returns its volume, `orvGetThreshold` the
+   volume from which on sound counts as speech. `orvGetSNR` returns, in decibels, how much louder
+   speech is than noise (kind 0), the level of speech (1) or that of noise (2); with kind 3, it
+   returns the number of clipped samples. The levels are -2147483648 before there was any speech or
+   noise. */
 int orvGetVolume(void* handle);
 int orvGetSNR(void* handle, int kind);
 int orvGetThreshold(void* handle);
-/* Recognizes one utterance on this thread: call it once for each ORV_UTTERANCE_ENDED. It answers 1
-   when there is none, too. Only after `orvInitialize` with 0. */
+/* Recognizes one utterance on the calling thread. Only use it after `orvInitialize` with
+   `multiThread` 0, once for each ORV_UTTERANCE_ENDED. It also answers 1 when there is none. */
 int orvDecode(void* handle);
-/* Ends the recognition of an utterance at once. What was heard by then may still be accepted.
-   Refuses while it listens. */
+/* Ends the recognition of an utterance at once. The words up to then may still be accepted. Refuses
+   while sound is recorded or fed. */
 int orvCancelRecognizing(void* handle);
-/* Answers 0, or -1 when a signal ended it. */
+/* Waits for this time. Answers 0, or -1 when a signal ended the wait. */
 int orvSleep(int ms);
 
 #ifdef __cplusplus
