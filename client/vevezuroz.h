@@ -40,15 +40,15 @@ enum {
     ORV_THREAD_STARTED = 0,
     ORV_THREAD_ENDED = 1,
     ORV_RECORDER_RESUMED = 2,
-    ORV_RECORDER_SUSPENDED = 3, /* the recorder's error code */
-    ORV_UTTERANCE_STARTED = 4,  /* the time in milliseconds */
-    ORV_UTTERANCE_ENDED = 5,    /* the time in milliseconds */
+    ORV_RECORDER_SUSPENDED = 3, /* body: the recorder's error code */
+    ORV_UTTERANCE_STARTED = 4,  /* body: the time in milliseconds */
+    ORV_UTTERANCE_ENDED = 5,    /* body: the time in milliseconds */
     ORV_UTTERANCE_TOO_LONG = 6,
     ORV_UTTERANCE_TOO_LOUD = 7,
     ORV_RESULT_CREATED = 8,
-    ORV_RESULT_UPDATED = 9,   /* what was heard so far */
-    ORV_RESULT_ACCEPTED = 10, /* the result */
-    ORV_RESULT_REJECTED = 11, /* the reason */
+    ORV_RESULT_UPDATED = 9,   /* body: the words so far */
+    ORV_RESULT_ACCEPTED = 10, /* body: the result */
+    ORV_RESULT_REJECTED = 11, /* body: the reason */
     ORV_SERVER_NOT_FOUND = 12,
     ORV_CANNOT_CONNECT = 13,
     ORV_VERSION_REFUSED = 14,
@@ -60,7 +60,7 @@ enum {
     ORV_DISCONNECTED = 20,
     ORV_NOTIFICATION = 21
 };
-/* One of these. */
+/* One of the values above. */
 typedef int ORV_RESULT_STATE;
 
 /* What the body of a result has.
@@ -100,8 +100,8 @@ typedef int ORV_RESULT_STATE;
 /* The bits of `orvSetMode`: what is recognized and what results have. At first RECOGNIZE, RESULTS,
    ALTERNATIVES, CONFIDENCES and TIMES are set. A change counts from the next utterance on. */
 enum {
-    ORV_MODE_RECOGNIZE = 0x1,        /* else utterances are only cut and logged */
-    ORV_MODE_RESULTS = 0x2,          /* else each result reads "dummy" */
+    ORV_MODE_RECOGNIZE = 0x1,        /* without it, utterances are only cut and logged */
+    ORV_MODE_RESULTS = 0x2,          /* without it, each result reads "dummy" */
     ORV_MODE_ALTERNATIVES = 0x4,     /* other words that it may have been */
     ORV_MODE_CONFIDENCES = 0x8,      /* of each word */
     ORV_MODE_TIMES = 0x40,           /* of each word */
