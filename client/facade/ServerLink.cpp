@@ -308,6 +308,8 @@ ServerConnection::Reply ServerLink::executeCommand_(const std::string& command) 
             : makeFrame(FrameTag::UtteranceStart, std::string(5, '\xFF') + login.makeDigest(nonce));
     const ServerConnection::Reply reply = connection->execute(command, loginFrame);
     connection->reportLoss();
+    // The thread that has found out may not have said so yet.
+    if (!connection->isOpen()) lost(*connection);
     connection = nullptr;
     return reply;
 }
