@@ -441,9 +441,8 @@ void AudioInput::endFeeding() {
 
 // The end.
 
-void AudioInput::endSoon() {
-    state_.queue.loseSound();
-    if (audio() != AudioState::Feeding) return;  // A recorder ends when it reads next.
+void AudioInput::endLostFeeding() {
+    if (audio() != AudioState::Feeding) return;  // The network thread shouldn't wait for nothing.
     {
         const std::lock_guard api(state_.apiMutex);
         // Meanwhile the host may have begun a new feeding, which goes on.

@@ -33,8 +33,8 @@ public:
     int feedData(const char* data, int byteCount);
     int feedDataPause(bool cancel, bool blocking);
 
-    /// Ends recording or feeding soon, since the server was lost. For threads that mustn't wait.
-    void endSoon();
+    /// Ends the feeding during which the server was lost. A recorder ends with its next sound.
+    void endLostFeeding();
     /// Ends recording and feeding. Neither can begin again until `reopen` was called as often as
     /// this.
     void close();

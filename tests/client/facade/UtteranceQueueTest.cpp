@@ -34,4 +34,20 @@ TEST(UtteranceQueue, letsNoSpeechWaitForLong) {
     }
 }
 
+// A host may begin anew as soon as it sees the loss, and that sound isn't lost.
+TEST(UtteranceQueue, losesServerAndSoundAtOnce) {
+    UtteranceQueue queue;
+    queue.advance(LinkEvent::ConnectAsked);
+    queue.advance(LinkEvent::ServerAccepted);
+    queue.advance(AudioEvent::FeedingStarted);
+    const auto u = std::make_shared<Utterance>(Utterance::Kind::Samples, 16000, 0, true, "", "");
+    queue.begin(u);
+    queue.advance(LinkEvent::LinkLost);
+    EXPECT_TRUE(queue.isSoundLost());
+    EXPECT_EQ(u->getFate(), Fate::Unheard);
+    queue.advance(AudioEvent::FeedingEnded);
+    queue.advance(AudioEvent::FeedingStarted);
+    EXPECT_FALSE(queue.isSoundLost());
+}
+
 }  // namespace
