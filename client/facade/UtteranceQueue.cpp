@@ -22,8 +22,10 @@ void UtteranceQueue::advance(AudioEvent event) {
     changed_.notify_all();
 }
 
-void UtteranceQueue::advance(RecognitionEvent event) {
-    if (ORV::advance(recognition_, event, kRecognitionTransitions)) changed_.notify_all();
+bool UtteranceQueue::advance(RecognitionEvent event) {
+    if (!ORV::advance(recognition_, event, kRecognitionTransitions)) return false;
+    changed_.notify_all();
+    return true;
 }
 
 void UtteranceQueue::waitForRecorderEnd() {
@@ -159,9 +161,11 @@ UtteranceQueue::Work UtteranceQueue::waitForWork() {
     reported_ = utterances_.empty() ? begun_ : utterances_.front()->number - 1;
     changed_.notify_all();
     while (!endsThread_ && !hasNews_ && !hasWork()) {
-        // This is also right when the work that was announced can't be done any more.
-        advance(isDue() ? RecognitionEvent::UtteranceCame : RecognitionEvent::NothingToDo);
-        if (std::exchange(hasLeisure_, false)) return Work::Leisure;
+        if (isDue()) {
+            advance(RecognitionEvent::UtteranceCame);
+        } else if (advance(RecognitionEvent::NothingToDo)) {
+            return Work::Leisure;
+        }
         if (utterances_.empty()) {
             changed_.wait(lock);
         } else {
@@ -172,7 +176,6 @@ UtteranceQueue::Work UtteranceQueue::waitForWork() {
     // Utterances come before news: a server may send news without end, and these are delivered
     // before each utterance anyway.
     if (!endsThread_ && !hasWork()) return Work::News;
-    hasLeisure_ = true;
     advance(endsThread_ ? RecognitionEvent::NothingToDo : RecognitionEvent::UtteranceTaken);
     return endsThread_ ? Work::None : Work::Utterance;
 }

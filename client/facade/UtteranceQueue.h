@@ -89,8 +89,8 @@ public:
     // For the thread that recognises
     void setThreadStarted(bool isStarted);
     enum class Work { None, News, Utterance, Leisure };
-    /// Waits for work. Returns `None` when the thread must end, and `Leisure` once after an
-    /// utterance if no other one is waiting.
+    /// Waits for work. Returns `None` when the thread must end, and `Leisure` once whenever there is
+    /// nothing left to recognise.
     Work waitForWork();
     void endThread();
     bool isEnding() const { return endsThread_; }
@@ -131,7 +131,8 @@ private:
     int countWaiting() const { return std::max(static_cast<int>(utterances_.size()) - 1, 0); }
     void cancelBegun();
     void loseSound();
-    void advance(RecognitionEvent event);
+    /// Returns whether the state has changed.
+    bool advance(RecognitionEvent event);
 
     mutable std::mutex mutex_;  ///< Also locked when the atomics change.
     mutable std::condition_variable changed_;
@@ -153,7 +154,6 @@ private:
     std::atomic<bool> isWanted_{true};
     std::atomic<bool> isLoaded_{false};
     bool threadStarted_ = false;
-    bool hasLeisure_ = false;
     std::atomic<bool> endsThread_{false};
     bool hasNews_ = false;
 };
