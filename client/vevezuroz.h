@@ -273,7 +273,8 @@ const char* orvGetDeviceName(void* handle, int id);
    is said meanwhile waits for that; without a server the recognizer hears it. Where none is loaded
    it waits for the next server, and after half a minute the result is "?". The server gets the
    names of grammars, not the files. When it is lost, recording and feeding end: begin them again,
-   also from the callback, and the recognizer goes on with the grammars that it had before. From a
+   also from the callback, and the recognizer goes on with the grammars that it had before. It also
+   hears what the server had not answered, but for a sentence that was still being said. From a
    server that is faster than the callback, only the latest ORV_RESULT_UPDATED is heard. */
 int orvSetServerProperties(void* handle, const char* properties);
 const char* orvGetServerProperties(void* handle);

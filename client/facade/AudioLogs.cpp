@@ -182,6 +182,7 @@ void AudioLogs::followUtterance(QEL::SampleStreamLogger& utterance) {
 
 bool AudioLogs::saveSegmentedAudioLogFile(QEL::SampleStreamLogger& utterance) {
     const std::unique_ptr<AudioLogName> name = std::exchange(segmentedName_, nullptr);
+    isWrittenEarly_ = false;
     if (!name) return getSegmentedAudioLogFileName().empty();
     if (!segmentedFile_.isOpened() && !openSegmented()) return false;
     const bool isWritten = writeSegmented(utterance);

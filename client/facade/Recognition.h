@@ -16,6 +16,12 @@ struct Hearing {
           settings(state.settings.copy()),
           keepsAttribute(state.words.getKeepAttribute()),
           audio(utterance, rate) {}
+    /// For another hearer, who begins with the first sample.
+    Hearing(const Hearing& first, int rate)
+        : utterance(first.utterance),
+          settings(first.settings),
+          keepsAttribute(first.keepsAttribute),
+          audio(first.audio, rate) {}
 
     const std::shared_ptr<Utterance> utterance;
     const RecognitionSettings settings;

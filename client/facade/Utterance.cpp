@@ -45,11 +45,7 @@ void Utterance::consume() const {
 UtteranceAudio::UtteranceAudio(const std::shared_ptr<Utterance>& utterance, int rate)
     : utterance_(utterance), rate_(rate) {
     if (utterance->samples) {
-        const bool resamples = rate > 0 && static_cast<unsigned>(rate) != utterance->rate;
-        const Ref<ISampleStream> source =
-            resamples ? SampleStreamTools::resample(utterance->samples.get(), rate)
-                      : Ref<ISampleStream>(utterance->samples.get());
-        samples = SampleStreamLogger::construct(source.get());
+        readFrom(utterance->samples.get());
         return;
     }
     if (static_cast<int>(utterance->rate) != rate) {
@@ -57,6 +53,17 @@ UtteranceAudio::UtteranceAudio(const std::shared_ptr<Utterance>& utterance, int 
                   "sampling rate of DSR stream does not match with recognizer");
     }
     frames = DsrStreamLogger::construct(utterance->frames.get());
+}
+
+UtteranceAudio::UtteranceAudio(const UtteranceAudio& read, int rate)
+    : utterance_(read.utterance_), rate_(rate) {
+    readFrom(read.samples->extractSamplesAfter(0).get());
+}
+
+void UtteranceAudio::readFrom(ISampleStream* source) {
+    const bool resamples = rate_ > 0 && static_cast<unsigned>(rate_) != source->getFrameRate();
+    samples = SampleStreamLogger::construct(
+        resamples ? SampleStreamTools::resample(source, rate_).get() : source);
 }
 
 int UtteranceAudio::length() const {

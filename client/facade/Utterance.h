@@ -83,6 +83,8 @@ class UtteranceAudio {
 public:
     /// Samples come at the given rate; frames must have it already.
     UtteranceAudio(const std::shared_ptr<Utterance>& utterance, int rate);
+    /// Samples that were read already, from their start.
+    UtteranceAudio(const UtteranceAudio& read, int rate);
 
     QEL::IAudioStream* stream() const {
         return samples ? static_cast<QEL::IAudioStream*>(samples.get()) : frames.get();
@@ -101,6 +103,8 @@ public:
     QEL::Ref<QEL::DsrStreamLogger> frames;
 
 private:
+    void readFrom(QEL::ISampleStream* source);
+
     const std::shared_ptr<Utterance> utterance_;
     const int rate_;
 };

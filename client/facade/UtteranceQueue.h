@@ -89,8 +89,8 @@ public:
     // For the thread that recognises
     void setThreadStarted(bool isStarted);
     enum class Work { None, News, Utterance, Leisure };
-    /// Waits for work. Returns `None` when the thread must end, and `Leisure` once whenever there is
-    /// nothing left to recognise.
+    /// Waits for work. Returns `None` when the thread must end, and `Leisure` once whenever there
+    /// is nothing left to recognise.
     Work waitForWork();
     void endThread();
     bool isEnding() const { return endsThread_; }

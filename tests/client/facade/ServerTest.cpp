@@ -835,8 +835,10 @@ TEST_F(ServerTest, leavesWhatWaitsToOthersWhenItIsLost) {
         }
         const std::vector<Seen> all = results(n += 4);
         const std::vector<Seen> last(all.end() - 4, all.end());
-        EXPECT_EQ(last[0], (Seen{ORV_RESULT_REJECTED, "?"}));
-        for (int i = 1; i < 3; ++i) {
+        if (!isLoaded) {
+            EXPECT_EQ(last[0], (Seen{ORV_RESULT_REJECTED, "?"}));
+        }
+        for (int i = isLoaded ? 0 : 1; i < 3; ++i) {
             EXPECT_EQ(last[i].state, ORV_RESULT_ACCEPTED);
             EXPECT_THAT(last[i].body, StartsWith(isLoaded ? "here" : "hello"));
         }
