@@ -27,9 +27,6 @@ public:
     /// The costs of a frame by model, with room for the wildcard's. Callers may write the costs of
     /// models that were not scored here.
     ModelScore* getCosts(int t) const { return costs_[t - firstX_]; }
-    const Ref<ModelerFeature::PreparedFeature>& getPreparedFrame(int t) const {
-        return frames_[t - firstX_];
-    }
 
 private:
     static void forgetModels(BitSet& known);
