@@ -22,7 +22,8 @@ bool isUtf8(const ArrayRange<char>& text) {
             if (following-- == 0) return false;
             continue;
         }
-        if (following != 0 || byte >= 0xF8) return false;
+        // C0 and C1 begin no character, but some in Chinese sets.
+        if (following != 0 || byte >= 0xF8 || byte == 0xC0 || byte == 0xC1) return false;
         following = byte < 0xC0 ? 0 : byte < 0xE0 ? 1 : byte < 0xF0 ? 2 : 3;
     }
     return following == 0;
@@ -43,20 +44,28 @@ bool hasHalfWidthLetters(const CharSet& charSet) {
 std::string declaredName(const ArrayRange<char>& text) {
     constexpr int kMaxHeader = 1000;
     constexpr const char* kBlanks = " \t\r\n";
+    constexpr std::string_view kKey = "encoding";
     std::string header;
     for (const char c :
          ArrayRange<char>{text.begin(), text.begin() + std::min(text.size(), kMaxHeader)}) {
         if (c != 0) header += c;  // In UTF-16, every other byte of the header is 0.
     }
     header.erase(0, header.find_first_not_of(kBlanks));
-    const bool isXml = header.starts_with('<');
-    if (!isXml && !header.starts_with('#')) return {};
-    header.resize(std::min(header.find(isXml ? '>' : ';'), header.size()));
-    const std::string_view key = isXml ? "encoding" : "1.0";
-    const std::size_t at = header.find(key);
-    if (at == std::string::npos) return {};
-    header.erase(0, at + key.size());
-    header.erase(0, header.find_first_not_of(isXml ? " \t\r\n='\"" : kBlanks));
+    if (header.starts_with('<')) {
+        header.resize(std::min(header.find('>'), header.size()));
+        const std::size_t at = header.find(kKey);
+        if (at == std::string::npos) return {};
+        header.erase(0, header.find_first_not_of(" \t\r\n='\"", at + kKey.size()));
+    } else if (header.starts_with('#')) {
+        header.resize(std::min(header.find(';'), header.size()));
+        header.erase(0, header.find_first_not_of(kBlanks, 1));
+        for (int i = 0; i < 2; ++i) {  // Format and version.
+            header.erase(0, header.find_first_of(kBlanks));
+            header.erase(0, header.find_first_not_of(kBlanks));
+        }
+    } else {
+        return {};
+    }
     const auto isNamePart = [](char c) {
         return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') ||
                c == '-' || c == '_';
@@ -87,9 +96,9 @@ GrammarEncoding GrammarEncoding::of(const ArrayRange<char>& text, const Ref<Char
     // Read even when there is a byte order mark: texts that this one refers to may tell nothing.
     const std::string name = declaredName({text.begin() + result.markSize, text.end()});
     if (!name.empty()) {
-        result.charSet = findCharSet(name);
-        if (result.charSet) result.name = result.charSet == utf8 ? "UTF-8" : name.c_str();
-        if (!result.charSet) result.charSet = utf8;
+        const Ref<CharSet> named = findCharSet(name);
+        if (named) result.name = named == utf8 ? "UTF-8" : name.c_str();
+        result.charSet = named ? named : utf8;
     }
     const char* const bytes = text.begin();
     if (marked) {

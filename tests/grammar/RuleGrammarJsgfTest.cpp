@@ -286,6 +286,7 @@ TEST_F(RuleGrammarJsgfTest, readsFilesInEveryEncodingThatNeedsNoTable) {
     }
     for (const std::string& text : {
              std::string("#JSGF V1.0 ISO-8859-1 fr;\ngrammar a; public <r> = caf\xE9;"),
+             std::string("# JSGF V2\nISO-8859-1;\ngrammar a; public <r> = caf\xE9;"),
              // Many people copy the header of a grammar, but save the file in another encoding.
              std::string("#JSGF V1.0 ISO-8859-1;\ngrammar a; public <r> = caf\xC3\xA9;"),
              std::string("#JSGF V1.0 en;\ngrammar a; public <r> = caf\xC3\xA9;"),
@@ -314,13 +315,20 @@ TEST_F(RuleGrammarJsgfTest, readsFilesInTheCharacterSetOfTheirHeader) {
     dir.write("latin.ucm", table);
     CharSetProvider::setDirectory(dir.path().c_str());
     set->setGrammarPath(dir.path().c_str());
-    // Many people copy the header of a grammar, but save the file in UTF-8.
-    for (const std::string text :
-         {"#JSGF V1.0 ISO8859-15 de;\ngrammar a; public <r> = \xFC ber;",
-          "#JSGF V1.0 ISO-8859-1;\ngrammar a; public <r> = \xC3\xBC ber;"}) {
-        dir.write("a.gram", text);
+    const struct {
+        const char* text;
+        const char* word;
+    } cases[] = {
+        {"#JSGF V1.0 ISO8859-15 de;\ngrammar a; public <r> = \xFC;", "\xC3\xBC"},
+        // Many people copy the header of a grammar, but save the file in UTF-8.
+        {"#JSGF V1.0 ISO-8859-1;\ngrammar a; public <r> = \xC3\xBC;", "\xC3\xBC"},
+        // Not in UTF-8, which has no longer forms of ASCII.
+        {"#JSGF V1.0 ISO8859-15;\ngrammar a; public <r> = \xC1\xAA;", "\xC3\x81\xC2\xAA"},
+    };
+    for (const auto& c : cases) {
+        dir.write("a.gram", c.text);
         EXPECT_EQ(RuleGrammarJsgf::loadJsgf("a", false, set.get())->toString(),
-                  "grammar a;\npublic <r> = \xC3\xBC ber;\n");
+                  String("grammar a;\npublic <r> = ") + c.word + ";\n");
     }
 }
 
