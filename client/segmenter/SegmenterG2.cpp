@@ -656,8 +656,10 @@ void SegmenterG2::updateNoiseLevel(int volume) {
 /// it while an utterance is open, so the utterance would never end. Speech is silent for a moment
 /// every few seconds, for example before a "t"; noise isn't.
 void SegmenterG2::updateSteadyNoise() {
-    constexpr int kPartFrames = 5;  // Longer ones would all hold words when somebody reads aloud.
-    constexpr int kPartN = 50;
+    // When somebody reads aloud, all longer parts hold words. Shorter ones fall between the gusts
+    // of wind, which would then pass for speech.
+    constexpr int kPartFrames = 10;
+    constexpr int kPartN = 25;
     constexpr int kFrames = kPartN * kPartFrames;  // Five seconds.
     if (frameCount_ % kPartFrames != 0) return;
     steadyNoise_ = std::min(steadyNoise_, meanVolume(kPartFrames));
