@@ -373,7 +373,8 @@ int AudioInput::feedData(const char* data, int byteCount) {
             }
             return 0;
         };
-        if (state_.queue.lacksTarget()) {
+        // What is fed already goes on, since the host may be about to ask its next server.
+        if (state_.queue.lacksTarget() && audio() != AudioState::Feeding) {
             return refuse("can't find recognizer or speaker recognizer");
         }
         if (state_.queue.isRecorderAtWork()) return refuse("already resumed recorder");

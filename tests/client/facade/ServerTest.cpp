@@ -449,11 +449,12 @@ TEST_F(ServerTest, givesTheNextServerWhatWasSaidMeanwhile) {
     feed(host_.facade(), burst(), 6400);
     isSaid.set_value();
     EXPECT_FALSE(attempt.get());
+    feed(host_.facade(), burst(), 6400);
     Server server;
     ASSERT_TRUE(connect(server.name()));
     feed(host_.facade(), burst(), 6400);
     EXPECT_EQ(host_.facade().feedDataPause(false, true), 1);
-    EXPECT_THAT(results(3), ElementsAre(kHello, kHello, kHello));
+    EXPECT_THAT(results(4), ElementsAre(kHello, kHello, kHello, kHello));
 }
 
 TEST_F(ServerTest, cancelsAllAttempts) {
