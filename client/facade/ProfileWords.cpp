@@ -9,6 +9,7 @@
 #include "client/facade/HostText.h"
 #include "client/facade/PropertyText.h"
 #include "client/runtime/DecimalText.h"
+#include "recognition/DictionaryBase.h"
 #include "word/WordInfo.h"
 
 using namespace QEL;
@@ -54,6 +55,13 @@ String toText(const std::string& bytes) { return String(bytes.data(), bytes.size
 Array<String> internalForms(const String& form, const ProfileTarget& target) {
     return target.dictation->getDictionary()->getInternalForms(
         WordFactory::construct(form, String()).get());
+}
+
+Ref<IWord> makeWord(const String& written, const String& spoken, const Array<String>& sounds,
+                    const Array<float>& costs) {
+    if (costs.size() > 0) return WordFactory::construct(written, spoken, sounds, costs);
+    if (sounds.size() > 0) return WordFactory::construct(written, spoken, sounds);
+    return WordFactory::construct(written, spoken);
 }
 
 Ref<IDictionary> checkingDictionary(const ProfileTarget& target) {
@@ -159,10 +167,7 @@ void ProfileWords::addEntry(const String& entry, const Target& target, IUserProf
         costs.pushBack(static_cast<float>(cost));
         if (sounds.size() == 0) sounds.pushBack(String());
     }
-    const Ref<IWord> word = costs.size() > 0
-                                ? WordFactory::construct(written, spoken, sounds, costs)
-                            : sounds.size() > 0 ? WordFactory::construct(written, spoken, sounds)
-                                                : WordFactory::construct(written, spoken);
+    const Ref<IWord> word = makeWord(written, spoken, sounds, costs);
     if (checking && !checking->checkWord(word.get())) {
         log_.report("WARNING: detected illegal word (illegal spoken form): ", written, " ", spoken);
         unknownSounds.report(*word);
@@ -224,19 +229,25 @@ int ProfileWords::getProfileWords_(const Target& target, const String& name,
         const Ref<IUserProfile> source =
             profile ? Ref<IUserProfile>(profile) : target.recognizer->getUserProfile();
         const Array<Ref<IWord>> words = source ? source->getAddedWords() : Array<Ref<IWord>>();
+        const Ref<IDictionary> heard = checkingDictionary(target);
         for (const Ref<IWord>& word : words) {
             const String written = word->getWrittenForm();
             const String shown = shownForm(written);
             const bool isForDictation = !(shown == written);
+            const Array<String> sounds = word->getPronunciations();
+            const Array<float> costs = word->getCosts();
             if (!keepAttribute_ && isForDictation != (target.dictation != nullptr)) {
                 areOfThisKind = false;
+                // Commands name it as hosts do. The profile keeps its class for the dictation.
+                if (isForDictation && heard) {
+                    addWordOrLog(heard.get(),
+                                 makeWord(shown, word->getSpokenForm(), sounds, costs).get());
+                }
             }
             std::string entry = shown.utf8();
             (entry += ' ') += word->getSpokenForm().utf8();
             (entry += ' ') += classOf(written, target).utf8();
-            const Array<String> sounds = word->getPronunciations();
             (entry += ' ') += sounds.size() > 0 ? quoteIfNeeded(sounds[0]).utf8() : "";
-            const Array<float> costs = word->getCosts();
             (entry += ' ') += costs.size() > 0 ? decimalText(costs[0]) : "";
             entry.erase(entry.find_last_not_of(' ') + 1);
             add(entry);

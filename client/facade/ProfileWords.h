@@ -40,7 +40,8 @@ public:
     /// Puts the words into the recognizer's profile and its dictation, in place of the former ones.
     /// `name` is the profile's, for messages.
     int setProfileWords_(const QEL::String& words, const Target& target, const QEL::String& name);
-    /// Takes over the words of the profile, or with null those of the recognizer's profile.
+    /// Takes over the words of the profile, or with null those of the recognizer's profile. Without
+    /// dictation, grammars then also hear words that were set for one.
     int getProfileWords_(const Target& target, const QEL::String& name,
                          QEL::IUserProfile* profile = nullptr);
 
@@ -70,8 +71,8 @@ private:
     QEL::String requestedWords_{""};
     QEL::String appliedWords_{""};
     /// Whether the recognizer stores written forms as the one did for which the words were set.
-    /// With and without dictation the forms differ, and words in the other form aren't heard. When
-    /// they are set again, they are.
+    /// With and without dictation the forms differ, and a dictation doesn't know words in the other
+    /// form. When they are set again, it does.
     bool areOfThisKind_ = true;
     QEL::String requestedContext_{""};
     QEL::String appliedContext_{""};

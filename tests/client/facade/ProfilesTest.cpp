@@ -107,6 +107,22 @@ TEST(Profiles, takeWordsAgainThatWereSetForDictation) {
     EXPECT_EQ(stored(), "Foo");
 }
 
+TEST(Profiles, letCommandsHearWordsThatWereSetForDictation) {
+    const TempDir directory;
+    const Ref<DbUserProfile> ann(new DbUserProfile("ann", false));
+    Array<String> sounds;
+    sounds.pushBack("N AY N");
+    ann->newWord(checkedCast<WordInfo>(WordFactory::construct("foo\\", "foo", sounds).get()));
+    Db(directory.path().c_str()).put(ann.get());
+    Host host(false);
+    host.facade().setProfilePathName(directory.path().c_str());
+    ASSERT_EQ(orvLoadRecognizer(host.handle, kRecognizer), 1);
+    EXPECT_EQ(host.facade().setRuleGrammars("#JSGF V1.0; grammar g; public <r> = foo | two;"), 1);
+    EXPECT_EQ(host.facade().setProfileId("ann"), 1);
+    host.hear(recording("nine"));
+    EXPECT_THAT(host.waitFor(ORV_RESULT_ACCEPTED).back().body, testing::HasSubstr("foo"));
+}
+
 TEST(Profiles, saveNothingAfterAFailure) {
     const TempDir directory;
     Session s(directory.path());
