@@ -705,9 +705,11 @@ int OrvDsrsRecognizer::saveProfile() {
 
 int OrvDsrsRecognizer::resetProfile() {
     const std::lock_guard api(m_->apiMutex);
-    // A server only resets what it has learnt itself. What was learnt here, such as a voice, stays.
     const auto done = m_->link.forward("reset profile", "resetProfile");
-    return done ? *done : m_->speakerChanges.resetProfile();
+    if (!done) return m_->speakerChanges.resetProfile();
+    // The profile here stays: the server never had what was learnt here, such as a voice.
+    if (*done) m_->speakerChanges.forgetWords();
+    return *done;
 }
 
 int OrvDsrsRecognizer::setProfileWords(const char* text) {
@@ -731,13 +733,11 @@ const char* OrvDsrsRecognizer::getProfileWords() const {
 
 int OrvDsrsRecognizer::setKeepAttribute(bool keep) {
     const std::lock_guard api(m_->apiMutex);
-    m_->words.setKeepAttribute(keep);
+    m_->speakerChanges.setKeepAttribute(keep);
     const auto done =
         m_->link.forward("set keep attribute",
                          std::string("setProperty Session.KeepAttribute ") + (keep ? "1" : "0"));
-    if (done) return *done;
-    m_->speakerChanges.setKeepAttribute(keep);
-    return 1;
+    return done.value_or(1);
 }
 
 bool OrvDsrsRecognizer::getKeepAttribute() const { return m_->words.getKeepAttribute(); }

@@ -242,15 +242,15 @@ public:
     /// meanwhile is kept. Refuses while no speaker is set. With a server, saves there and here.
     int saveProfile();
     /// Forgets what was learnt of the speaker since the profile was saved. Without a speaker,
-    /// forgets all that was learnt.
+    /// forgets all that was learnt. With a server, forgets only what the server has learnt, and
+    /// words that were set meanwhile: a voice that was learnt here stays.
     int resetProfile();
     /// Sets the speaker's own words, in place of the former ones, separated by '|'. Each consists
     /// of its written form, its spoken form, a word class or nothing, and its sounds, with one
     /// blank between these: `scriptorium scriptorium  "S K R IH P T AO R IY AH M"`. Grammars still
     /// recognise the former words until the recognizer is unloaded. If the recognizer takes
     /// dictation, grammars only recognise words that are set after `setKeepAttribute(true)`. Words
-    /// that were set for a recognizer with dictation must be set again for one without it, and the
-    /// other way round.
+    /// that were set for a recognizer without dictation must be set again for one with it.
     int setProfileWords(const char* words);
     const char* getProfileWords() const;
     int setKeepAttribute(bool keep);

@@ -113,8 +113,22 @@ void SpeakerChanges::requestProfileId(const char* id) {
     const String before = state_.profiles.getRequestedProfileId();
     state_.profiles.requestProfileId(id);
     if (state_.profiles.getRequestedProfileId() == before) return;
+    // Before anything is loaded or connected, hosts may set the words first, then the speaker.
+    if (before.length() > 0 || state_.engine.recognizer || state_.queue.isLinked()) forgetWords();
+}
+
+void SpeakerChanges::forgetWords() {
     waitingWords_.reset();
-    wordsAreOutdated_ = true;
+    if (state_.engine.recognizer) {
+        wordsAreOutdated_ = true;
+    } else {
+        state_.words.requestWords("");
+    }
+}
+
+String SpeakerChanges::getKnownWords() const {
+    if (waitingWords_) return *waitingWords_;
+    return wordsAreOutdated_ ? String("") : state_.words.getRequestedWords();
 }
 
 int SpeakerChanges::applyProfileId() {
@@ -152,6 +166,7 @@ int SpeakerChanges::applyProfileWords() {
 
 void SpeakerChanges::setKeepAttribute(bool keep) {
     state_.words.setKeepAttribute(keep);
+    if (!state_.engine.recognizer) return;
     wordsAreOutdated_ = true;
     if (!state_.isRecognizerAtWork()) updateWords();
 }
@@ -161,7 +176,8 @@ int SpeakerChanges::applyWords(const String& words) {
 }
 
 void SpeakerChanges::updateWords() {
-    if (!std::exchange(wordsAreOutdated_, false) || !state_.engine.recognizer) return;
+    if (!wordsAreOutdated_ || !state_.engine.recognizer) return;
+    wordsAreOutdated_ = false;
     state_.words.getProfileWords_(getTarget(), state_.profiles.getShownName());
 }
 

@@ -26,6 +26,10 @@ public:
     void requestProfileWords(const char* words);
     int applyProfileWords();
     const char* getProfileWords();
+    /// Drops the words that wait. The profile says which ones count.
+    void forgetWords();
+    /// For a server that connects. "" while those of the profile have still to be read.
+    QEL::String getKnownWords() const;
     void setKeepAttribute(bool keep);
     void setLearning(int level);
 

@@ -85,7 +85,7 @@ SessionSettings UtterancePreparation::describeSession() {
             s.completeTimeout,
             state_.words.getKeepAttribute(),
             toHost(state_.profiles.getRequestedProfileId()),
-            toHost(state_.words.getRequestedWords())};
+            toHost(speakerChanges_.getKnownWords())};
 }
 
 }  // namespace ORV

@@ -762,6 +762,45 @@ TEST_F(ServerTest, keepsTheSpeakerHereToo) {
     EXPECT_THAT(host_.log(), Not(HasSubstr("ERROR")));
 }
 
+// The next server gets them when it is told of the speaker, and the profile when it is saved.
+TEST_F(ServerTest, givesNobodyWordsThatWereGivenUp) {
+    const QEL::TempDir directory;
+    OrvDsrsRecognizer& facade = host_.facade();
+    facade.setProfilePathName(directory.path().c_str());
+    for (const bool isLoaded : {false, true}) {
+        Server server;
+        const auto connectAnew = [&] {
+            orvDisconnect(host_.handle);
+            ASSERT_TRUE(connect(server.name()));
+        };
+        const auto toldWords = [&] {
+            connectAnew();
+            const std::string frame = server.frames().back();
+            const std::size_t place = frame.find("profileWords=");
+            return place == frame.npos ? "" : frame.substr(place + 13, 3);
+        };
+        if (isLoaded) {
+            ASSERT_EQ(orvLoadRecognizer(host_.handle, kRecognizer), 1);
+        }
+        facade.setProfileWords("one one");
+        facade.setProfileId("ann");
+        EXPECT_EQ(toldWords(), isLoaded ? "" : "one") << "the host's order";
+        EXPECT_EQ(facade.setProfileWords("two two"), 1);
+        EXPECT_EQ(toldWords(), "two");
+        EXPECT_EQ(facade.resetProfile(), 1);
+        EXPECT_EQ(toldWords(), "");
+        EXPECT_EQ(facade.setProfileWords("six six"), 1);
+        EXPECT_EQ(facade.setProfileId("bob"), 1);
+        EXPECT_EQ(toldWords(), "");
+        EXPECT_EQ(facade.setProfileWords("ten ten"), 1);
+        EXPECT_EQ(facade.resetProfile(), 1);
+        EXPECT_EQ(facade.saveProfile(), 1);
+        EXPECT_TRUE(orvDisconnect(host_.handle));
+        EXPECT_STREQ(facade.getProfileWords(), "");
+        facade.setProfileId("");
+    }
+}
+
 TEST_F(ServerTest, cancels) {
     Server server;
     ASSERT_TRUE(connect(server.name(), "serverAudioFormat=MSB"));
