@@ -76,10 +76,17 @@ Ref<FsmArcIterator> FsmGrammarSet::arcs(unsigned long long state) const {
     arcs.swap(spareArcs_);
     arcs.resize(0);
     if (isStateAmbiguous(state)) {
-        // Walks from all members at once, since they may lead to the same thousands of places.
         const FsmWeightedBundle bundle = bundles_.membersOf(state);
+        int i = 0;
+        if (!bundles_.isWeighted(state)) {
+            // The first member lies outermost. Where phrases can be repeated, it is the same in
+            // thousands of bundles and leads to all phrases, so its arcs come from the cache.
+            const Ref<FsmArcIterator> first = this->arcs(bundle.states[i++]);
+            arcs = checkedCast<FsmArrayArcIterator>(first.get())->arcs;
+        }
+        // Walks from the others at once, since they may lead to the same thousands of places.
         walk_.begin(GrammarWalk::Limit::Stop);
-        for (int i = 0; i < bundle.states.size(); ++i) {
+        for (; i < bundle.states.size(); ++i) {
             walk_.findArcs(places_.placeOf(bundle.states[i]), bundle.costOf(i), arcs);
         }
     } else if (state == 0) {
