@@ -287,7 +287,6 @@ bool RecognizerSync::decodeNextFrames(int frameN, bool finishNow) {
     for (ActiveDecoder& d : activeDecoders_) {
         if (d.result_ || (!isOver && d.isRevived())) continue;
         d.result_ = makeResult(d, scoreCacheOf(d).get(), !isOver);
-        if (d.result_) d.result_->isContested = !isOver && activeDecoders_.size() > 1;
     }
     if (isOver) finishUtterance();
     return isOver;
@@ -321,6 +320,7 @@ Ref<EngineResultContainer> RecognizerSync::makeResult(const ActiveDecoder& d, Sc
         d.decoder_.get(), cache, context.getResultFilter().get(),
         decodeStartMs_ + saturate<long long>(offset), frameX_, rate, isPartial,
         context.getConfidenceEstimator().get(), context.getConfidenceGraphGenerator().get());
+    if (result) result->isContested = isPartial && activeDecoders_.size() > 1;
     // Most grammars don't allow silence alone. So after silence, a result can have some word that
     // nobody said.
     const bool isSilence = !isPartial && result &&

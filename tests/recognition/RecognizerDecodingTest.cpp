@@ -470,6 +470,8 @@ TEST_F(RecognizerDecodingTest, wordsAreFinalOnceTheLeadIs) {
     setAudioSource();
     stage.recognizer->decode(200, false);
     EXPECT_EQ(contexts[0]->getFinalizedTokenN(), 0);
+    stage.recognizer->decode(0, false);
+    EXPECT_EQ(contexts[0]->getFinalizedTokenN(), 0) << "without new frames";
     stage.recognizer->decode(200, false);
     EXPECT_FALSE(contexts[1]->isResultAvailable());
     EXPECT_EQ(contexts[0]->getFinalizedTokenN(), 1);
