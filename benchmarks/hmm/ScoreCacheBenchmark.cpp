@@ -95,27 +95,5 @@ BENCHMARK_CAPTURE(
     [](HmmSet* set) -> ScoreCache* { return new ScoreCacheAllModelsThread(set, 0, 32); }, 16)
     ->UseRealTime();
 
-/// The case of grammars: the search asks for some models, and the rejection model for those that
-/// compete with them.
-void scoreWithRivals(benchmark::State& state) {
-    constexpr int kSearchedN = 70;
-    constexpr int kRivalN = 110;
-    const Speech speech;
-    const Ref<ScoreCache> cache(new ScoreCacheRegisteredModels(speech.set.get(), 0));
-    for (auto _ : state) {
-        cache->clear();
-        for (int t = 0; t < kFrameN; ++t) {
-            cache->add(t, speech.frames[t].get());
-            // Most models are needed for several frames.
-            for (int m = 0; m < kSearchedN; ++m) cache->registerModel(4 * t + m);
-            for (int m = 0; m < kRivalN; ++m) cache->registerRival(17 * m);
-            cache->computeScores(t);
-            benchmark::DoNotOptimize(cache->getScores());
-        }
-    }
-    state.SetItemsProcessed(state.iterations() * kFrameN);
-}
-BENCHMARK(scoreWithRivals);
-
 }  // namespace
 }  // namespace QEL
