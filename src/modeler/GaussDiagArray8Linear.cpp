@@ -293,10 +293,10 @@ struct FourSums {
 
 // Eight dimensions of four Gaussians are compared at once.
 int GaussDiagArray8Linear::lowestDistance(const ScoringFrame& frame, int first, int count,
-                                          const int* starts, unsigned short&, int limit) const {
+                                          const int* starts, unsigned short&) const {
     const __m128i zero = _mm_setzero_si128();
     const bool isShort = dimN_ <= 64;  // A lane holds the terms of 16 dimensions.
-    int lowest = limit;
+    int lowest = INT_MAX;
     int g = first;
     const int end = first + count;
     for (; isShort && g + 4 <= end; g += 4) {
@@ -417,10 +417,9 @@ void GaussDiagArray8Linear::squaredDeviations(const float* x, int g, float* out)
 // Begins with the likely nearest: with a low distance in hand, the others are soon found to be
 // farther away.
 int GaussDiagArray8Linear::lowestDistance(const ScoringFrame& frame, int first, int count,
-                                          const int* starts, unsigned short& nearest,
-                                          int limit) const {
+                                          const int* starts, unsigned short& nearest) const {
     const int tried = nearest < count ? nearest : 0;
-    int lowest = limit;
+    int lowest = INT_MAX;
     const auto compare = [&](int i) {
         const int g = first + i;
         const int found = distance(frame.minusCodes, g, starts[g], lowest);
