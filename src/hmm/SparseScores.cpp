@@ -63,11 +63,11 @@ void SparseScores::begin(int t, const Array<Ref<FeatureFrame>>& frames,
     firstX_ = t;
 }
 
-void SparseScores::score(const BitSet& models, const Array<int>* listed,
+void SparseScores::score(const BitSet& models, const Array<int>& listed,
                          unsigned short* nearestGauss) {
-    if (std::exchange(isNew_, false) && listed) {
+    if (std::exchange(isNew_, false)) {
         inAll_ |= models;
-        newInAll_ = *listed;
+        newInAll_ = listed;
     } else {
         addTo(inAll_, models, newInAll_);
     }

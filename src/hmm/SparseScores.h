@@ -21,9 +21,9 @@ public:
     /// Whether there are costs for the frame.
     bool covers(int t) const { return t >= firstX_ && t < firstX_ + kStep; }
     /// Gives these models costs in all frames that `begin` has taken. The set has a bit for the
-    /// wildcard, too. `listed` may hold the same models as a list, without the wildcard, which
-    /// saves time.
-    void score(const BitSet& models, const Array<int>* listed, unsigned short* nearestGauss);
+    /// wildcard, too. `listed` holds the same models as a list, without the wildcard, which saves
+    /// time.
+    void score(const BitSet& models, const Array<int>& listed, unsigned short* nearestGauss);
     /// The costs of a frame by model, with room for the wildcard's. Callers may write the costs of
     /// models that were not scored here.
     ModelScore* getCosts(int t) const { return costs_[t - firstX_]; }
