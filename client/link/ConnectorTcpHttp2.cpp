@@ -111,6 +111,9 @@ bool ConnectorTcpHttp2::openSession() {
     sessionId_ = http_->getHeader("DSR-Session-Id");
     if (sessionId_.empty()) return false;
     processResponseBody(false);
+    // The session itself is an answer. Some servers send no other one, and the answer to the first
+    // command must not count as that.
+    checkReceivedData('I');
     advance(LifeEvent::ServerReached);
     accept();
     return true;

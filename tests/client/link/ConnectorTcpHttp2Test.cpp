@@ -117,6 +117,20 @@ TEST(ConnectorTcpHttp2, hearsOfAnUtteranceBesideALogin) {
     EXPECT_TRUE(link.connector.isConnected());
 }
 
+TEST(ConnectorTcpHttp2, takesASessionForAnAnswer) {
+    ScriptedServer relay([](Connection& c) {
+        c.receiveRequest();
+        c.send(response("", "DSR-Session-Id: 1\r\n"));
+        for (std::string request; !(request = c.receiveRequest().first).empty();) {
+            c.send(response(message('9', "done")));
+        }
+    });
+    Link link;
+    ASSERT_EQ(link.connect(relay.name()), Connector::SERVER_CONNECT);
+    EXPECT_TRUE(link.send(frame(2, "command"), true));
+    EXPECT_THAT(link.messages.all(), ElementsAre("9done"));
+}
+
 TEST(ConnectorTcpHttp2, goesThroughAProxy) {
     ScriptedServer proxy([](Connection& c) {
         c.receiveRequest();
