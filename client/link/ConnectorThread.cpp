@@ -78,7 +78,13 @@ void ConnectorThread::waitForServer() {
         }
         news_->wait(limitMs > 0 ? static_cast<unsigned>(limitMs - waited) : 1000);
     }
-    if (advance(LifeEvent::ConnectFailed)) interrupt();
+    if (!advance(LifeEvent::ConnectFailed)) return;
+    // The thread knows who hasn't answered: relay, proxy or server.
+    constexpr int kMaxLookN = 10;
+    for (int i = 0; i < kMaxLookN && isRunning(); ++i) {
+        interrupt();
+        join(100);
+    }
 }
 
 void ConnectorThread::disconnect() {
