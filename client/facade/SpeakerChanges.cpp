@@ -119,16 +119,12 @@ void SpeakerChanges::requestProfileId(const char* id) {
 
 void SpeakerChanges::forgetWords() {
     waitingWords_.reset();
-    if (state_.engine.recognizer) {
-        wordsAreOutdated_ = true;
-    } else {
-        state_.words.requestWords("");
-    }
+    state_.words.requestWords("");
+    wordsAreOutdated_ = true;
 }
 
 String SpeakerChanges::getKnownWords() const {
-    if (waitingWords_) return *waitingWords_;
-    return wordsAreOutdated_ ? String("") : state_.words.getRequestedWords();
+    return waitingWords_.value_or(state_.words.getRequestedWords());
 }
 
 int SpeakerChanges::applyProfileId() {

@@ -68,7 +68,7 @@ private:
 
     FacadeState& state_;
     std::vector<Postponed> postponed_;
-    bool wordsAreOutdated_ = false;
+    bool wordsAreOutdated_ = false;  ///< Whether they have to be read from the profile again.
     std::optional<QEL::String> waitingWords_;  ///< For the next utterance and its speaker.
 };
 

@@ -801,6 +801,22 @@ TEST_F(ServerTest, givesNobodyWordsThatWereGivenUp) {
     }
 }
 
+TEST_F(ServerTest, tellsWordsThatAreToBeShownInAnotherForm) {
+    const QEL::TempDir directory;
+    OrvDsrsRecognizer& facade = host_.facade();
+    facade.setProfilePathName(directory.path().c_str());
+    ASSERT_EQ(orvLoadRecognizer(host_.handle, kRecognizer), 1);
+    EXPECT_EQ(facade.setProfileWords("one one"), 1);
+    host_.onEvent([&](const Seen& event) {
+        if (event.state == ORV_RESULT_CREATED) facade.setKeepAttribute(true);
+    });
+    EXPECT_EQ(facade.feedDataResume(false, 1, 1), 1);
+    EXPECT_EQ(facade.feedDataPause(false, true), 1);
+    Server server;
+    ASSERT_TRUE(connect(server.name()));
+    EXPECT_THAT(server.frames().at(0), HasSubstr("profileWords=one%20one"));
+}
+
 TEST_F(ServerTest, cancels) {
     Server server;
     ASSERT_TRUE(connect(server.name(), "serverAudioFormat=MSB"));
