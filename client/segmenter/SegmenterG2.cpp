@@ -678,12 +678,13 @@ void SegmenterG2::updateSteadyNoise() {
 }
 
 /// How much the thresholds are raised because of noise. In steady noise, speech must be louder by
-/// at least 4 dB.
+/// at least 4 dB, unless the host wants less.
 int SegmenterG2::noiseOffset() const {
     constexpr int kDistance = 4000;
-    const std::int64_t least = steadyNoise_ + std::min(steadyNoise_, kDistance);
-    return static_cast<int>(
-        std::max<std::int64_t>(noiseLevel_ - noiseLevelBase_, least - baseOutThreshold_));
+    const std::int64_t distance =
+        std::min({steadyNoise_, kDistance, baseOutThreshold_ - noiseLevelBase_});
+    return static_cast<int>(std::max<std::int64_t>(noiseLevel_ - noiseLevelBase_,
+                                                   steadyNoise_ + distance - baseOutThreshold_));
 }
 
 void SegmenterG2::increaseOutThreshold() {

@@ -102,6 +102,22 @@ TEST(SegmenterG2, hearsSpeechBesideNoiseThatBeginsLater) {
     EXPECT_EQ(segment(segmenter, quiet).events, "SE");
 }
 
+TEST(SegmenterG2, raisesThresholdsByNoMoreThanTheNoise) {
+    std::minstd_rand random(1);
+    std::normal_distribution<float> noise(0, 1000);
+    std::vector<short> samples(8000 * 10);
+    for (short& sample : samples) sample = static_cast<short>(noise(random));
+    for (const int base : {0, 4096}) {
+        SegmenterG2 segmenter(8000, 1, nullptr);
+        segmenter.setOutThreshold(base);
+        segmenter.setNoiseLevelBase(base);
+        segmenter.resume();
+        feed(segmenter, encode(samples, 1), 3200);
+        // ln(1 + 8192 * (1000 / 32768)^2) * 4096
+        EXPECT_NEAR(segmenter.getThreshold(), 6144 + 8827 - base, 500);
+    }
+}
+
 TEST(SegmenterG2, takesSpeechWithoutAPauseForNoNoise) {
     SegmenterG2 segmenter(8000, 1, nullptr);
     segmenter.setProperties("threshold=500 attackThreshold=4000 outThreshold=3000 mvThreshold=10");
