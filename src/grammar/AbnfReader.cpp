@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "base/CharSetProvider.h"
 #include "base/StreamTools.h"
 #include "base/StringBuffer.h"
 #include "grammar/GrammarEncoding.h"
@@ -45,7 +46,6 @@ Ref<RuleGrammarAbnf> AbnfReader::getRuleGrammar() {
 
 Ref<RuleGrammarAbnf> AbnfReader::readAbnfGrammar() {
     const String encoding = readText();
-    readSelfIdentHeader();
     const Ref<RuleGrammarAbnf> grammar(new RuleGrammarAbnf(
         W3cGrammar::nameOf(*url_), checkedCast<GrammarSet>(set_.get())->getTokenVocab().get()));
     grammar->textEncoding = encoding;
@@ -63,13 +63,9 @@ Ref<RuleGrammarAbnf> AbnfReader::readAbnfGrammar() {
 String AbnfReader::readText() {
     constexpr int kBlock = 4096;
     const Array<char> bytes = StreamTools::readData(in_.get(), 0);
-    if (bytes.empty()) QEL_THROW(IOException, "Empty grammar");
-    const GrammarEncoding encoding = GrammarEncoding::of(bytes, charSet_);
-    if (!encoding.charSet) {
-        QEL_THROW(IllegalArgumentException,
-                  "Specify the text encoding while creating the ABNF reader or add an #ABNF header "
-                  "line to the grammar");
-    }
+    GrammarEncoding encoding = GrammarEncoding::of(bytes, charSet_);
+    const bool isKnown(encoding.charSet);
+    if (!isKnown) encoding.charSet = CharSetProvider::getLatin1CharSet();  // Enough for the header.
     const Ref<IReader> reader = encoding.open(bytes);
     for (int n = kBlock; n == kBlock;) {
         const int size = text_.size();
@@ -79,6 +75,13 @@ String AbnfReader::readText() {
     }
     next_ = text_.begin();
     end_ = text_.end();
+    if (text_.empty()) QEL_THROW(IOException, "Empty grammar");
+    readSelfIdentHeader();
+    if (!isKnown) {
+        QEL_THROW(IllegalArgumentException,
+                  "Specify the text encoding while creating the ABNF reader or add an #ABNF header "
+                  "line to the grammar");
+    }
     return encoding.name;
 }
 

@@ -31,7 +31,7 @@ private:
 
     AbnfReader(URL* url, IInputStream* in, IGrammarSet* set, CharSet* charSet);
 
-    /// Reads the whole text. Returns the encoding that its header names, or null.
+    /// Reads the whole text, then its header. Returns the encoding that this names, or null.
     String readText();
     void readSelfIdentHeader();
 

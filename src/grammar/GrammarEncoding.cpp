@@ -59,10 +59,11 @@ std::string declaredName(const ArrayRange<char>& text) {
     } else if (header.starts_with('#')) {
         header.resize(std::min(header.find(';'), header.size()));
         header.erase(0, header.find_first_not_of(kBlanks, 1));
-        for (int i = 0; i < 2; ++i) {  // Format and version.
-            header.erase(0, header.find_first_of(kBlanks));
-            header.erase(0, header.find_first_not_of(kBlanks));
-        }
+        header.erase(0, header.find_first_of(kBlanks));  // The format.
+        header.erase(0, header.find_first_not_of(kBlanks));
+        // The version, "V1.0" or "1.0". A blank behind it may be missing.
+        header.erase(0, header.find_first_not_of("0123456789.", 1));
+        header.erase(0, header.find_first_not_of(kBlanks));
     } else {
         return {};
     }

@@ -94,6 +94,7 @@ TEST_F(W3cGrammarTest, namesTheLineOfAnAbnfMistake) {
         const char* error;
     } cases[] = {
         {"", "IOException: Empty grammar"},
+        {"\xEF\xBB\xBF", "IOException: Empty grammar"},
         {"#ABNF 2.0;\n", "GrammarException: Syntax error line 1: Invalid ABNF header"},
         {"#ABNF 1.0 UTF-8\n$a = x;\n",
          "GrammarException: Syntax error line 1: ';' expected at the end of the ABNF header"},
@@ -140,6 +141,8 @@ TEST_F(W3cGrammarTest, namesTheLineOfAnAbnfMistake) {
     }
     EXPECT_THAT(thrown([&] { loadAbnf("$a = x;", nullptr); }),
                 HasSubstr("Specify the text encoding while creating the ABNF reader"));
+    EXPECT_THAT(thrown([&] { loadAbnf("#ABNF 2.0;\n$a = x;", nullptr); }),
+                HasSubstr("Invalid ABNF header"));
     const std::string deep = "$a = " + std::string(100000, '(') + "x;";
     EXPECT_THAT(thrown([&] { loadAbnf(deep); }), HasSubstr("rule nested too deeply"));
 }
@@ -397,7 +400,7 @@ TEST_F(W3cGrammarTest, readsReferredDocumentsInTheirOwnEncodings) {
     }
     dir.write("utf16.abnf", utf16);
     const std::string xml = "~<application/srgs+xml>";
-    const std::string main = "#ABNF 1.0 ISO-8859-1;\npublic $r = \xE9 $<plain.grxml#r>" + xml +
+    const std::string main = "#ABNF 1.0ISO-8859-1;\npublic $r = \xE9 $<plain.grxml#r>" + xml +
                              " $<latin.grxml#r>" + xml +
                              " $<latin.abnf#r> $<utf8.abnf#r> $<utf16.abnf#r>;";
     const std::string address = "file:" + dir.path() + "/";
