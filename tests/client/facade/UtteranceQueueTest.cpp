@@ -45,6 +45,8 @@ TEST(UtteranceQueue, losesServerAndSoundAtOnce) {
     queue.advance(LinkEvent::LinkLost);
     EXPECT_TRUE(queue.isSoundLost());
     EXPECT_EQ(u->getFate(), Fate::Unheard);
+    queue.cancel();
+    EXPECT_EQ(u->getFate(), Fate::Cancelled);
     queue.advance(AudioEvent::FeedingEnded);
     queue.advance(AudioEvent::FeedingStarted);
     EXPECT_FALSE(queue.isSoundLost());
