@@ -137,8 +137,9 @@ typedef void (*OrvResultEvent)(OrvResult* result, void* user);
 /* Starts the library. Call it in the process that uses it, so after `fork` and `daemon`: threads
    and loaded recognizers don't survive these.
    multiThread: 1, or 0 when the host itself calls `orvDecode` for each utterance that it feeds.
-   characterTables: a directory of conversion tables, which only grammars in MS932 need; else null.
-   Its file "convrtrs.txt" has the line "ibm-943 ms932" when the table is "ibm-943.ucm".
+   characterTables: a directory of conversion tables, or null. Grammars in UTF-8, UTF-16 and
+   ISO-8859-1 need none. For those in MS932, its file "convrtrs.txt" has the line "ibm-943 ms932"
+   when the table is "ibm-943.ucm".
    messageLog: a file for reports, which is created anew, "-" for stdout, "--" for stderr, null for
    none. Have one: lines that begin with ERROR and WARNING say why something isn't heard. It grows
    with each change of grammars and speakers: a host that runs for months may empty it at any time,
@@ -202,9 +203,9 @@ int orvResetRecognizer(void* handle);
    - Grammars that are switched off stay in memory. One that changes, like a list of songs, keeps
      its name then, or is removed with `OrvDsrsRecognizer::removeRuleGrammar`. Words that it gave
      sounds stay until the recognizer is unloaded, in some 50 bytes each.
-   - "-" takes free dictation, if the recognizer can. Beside grammars, it takes some of their
-     phrases for other words, without tags: switch it on only where free text is expected. A list
-     without "-" switches it off, `OrvDsrsRecognizer::setRuleGrammarEnabled` doesn't.
+   - "-" takes free dictation, if the recognizer can. Beside it, some phrases of grammars come as
+     free text, without tags: with the recognizer that ships, one in six. A list without "-"
+     switches it off, `OrvDsrsRecognizer::setRuleGrammarEnabled` doesn't.
    During an utterance it answers 1, and the change is made before the next one, which may have
    been fed already. Other calls wait while large grammars are read, `feedData` too: for 20,000
    titles with sounds of their own 0.3 s on a PC, and far longer on a board. */

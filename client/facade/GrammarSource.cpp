@@ -166,8 +166,8 @@ Ref<IRuleGrammar> GrammarSource::read(IRecognizerContextGrammar& context,
         log.report("ERROR: can't load grammar: ", name_, " [", message, "]");
         if (message.find("InputStreamReader::read") != message.npos) {
             log.report(
-                "WARNING: a grammar has to be in UTF-8, or declare ISO-8859-1, or MS932 and have "
-                "its table");
+                "WARNING: a grammar has to be in UTF-8, or declare its encoding [all but "
+                "ISO-8859-1 need a table, see orvInitialize]");
         }
         if (message.starts_with("Can't resolve import")) {
             log.report(

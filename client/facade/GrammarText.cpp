@@ -5,10 +5,11 @@
 
 #include "base/CharSetProvider.h"
 #include "base/FileInputStream.h"
+#include "base/InputStreamReader.h"
 #include "base/MemoryInputStream.h"
 #include "base/StreamTools.h"
 #include "client/facade/DRKQ1InputStream.h"
-#include "grammar/GrammarEncoding.h"
+#include "client/facade/OrvDsrsRecognizerTools.h"
 
 namespace ORV {
 
@@ -25,17 +26,20 @@ GrammarText GrammarText::read(IInputStream* source) {
     const Array<char> bytes = StreamTools::readData(file.get(), 0);
     file->close();
     const Ref<CharSet> utf8 = CharSetProvider::getUtf8CharSet();
-    const GrammarEncoding encoding = GrammarEncoding::of(bytes, utf8);
-    const char* const begin = bytes.begin() + encoding.markSize;
+    int markSize = 0;
+    const Ref<CharSet> charSet =
+        OrvDsrsRecognizerTools::checkGrammarFileCharSet(bytes.begin(), bytes.size(), markSize);
+    const char* const begin = bytes.begin() + markSize;
     const auto isPlain = [](char c) { return c != 0 && static_cast<unsigned char>(c) < 0x80; };
-    if (encoding.charSet->isAsciiTransparent() && std::all_of(begin, bytes.end(), isPlain)) {
+    if (charSet->isAsciiTransparent() && std::all_of(begin, bytes.end(), isPlain)) {
         return GrammarText(String(begin, static_cast<std::size_t>(bytes.end() - begin)));
     }
-    const Ref<IReader> reader = encoding.open(bytes);
+    const Ref<IReader> reader = InputStreamReader::construct(
+        MemoryInputStream::construct(begin, bytes.end()).get(), charSet.get());
     StringBuffer text;
     for (int c; (c = reader->read()) >= 0;) text->utfAppend_(static_cast<unsigned short>(c));
     GrammarText grammar(text);
-    if (encoding.charSet == utf8) {
+    if (charSet == utf8) {
         const Array<char> again = grammar.text_.toCharSet(utf8.get());
         grammar.isMisread_ =
             !std::equal(begin, bytes.end(), again.data(), again.data() + std::strlen(again.data()));

@@ -112,8 +112,8 @@ TEST(LoadedGrammarsTest, SaysWhatAGrammarLacks) {
         {cafe, 1, "INFO: loaded grammar: "},
         {java, 1, "INFO: loaded grammar: "},
         {other, 0,
-         "WARNING: a grammar has to be in UTF-8, or declare ISO-8859-1, or MS932 and have its "
-         "table\n"},
+         "WARNING: a grammar has to be in UTF-8, or declare its encoding [all but ISO-8859-1 "
+         "need a table, see orvInitialize]\n"},
         {"#ABNF 1.0;\nroot $a; $a = $<file:" + referredAbnf + "#r>;", 1, "INFO: loaded grammar: "},
         {"#ABNF 1.0;\nroot $a; $a = $<file:" + referredXml + ">~<application/srgs+xml>;", 1,
          "INFO: loaded grammar: "},
