@@ -18,7 +18,8 @@ public:
     Decoder(TrellisTree* tree, Fsm* fsm, Fsm* lookaheadFsm);
     ~Decoder() override { search_.giveBack(std::move(lattice_)); }
 
-    /// Adds a state of the machine to start in. Only before the first frame.
+    /// Adds a state of the machine to start in. Only before the first frame, and while the tree has
+    /// the words that it had when the decoder was made.
     void addInitialState(unsigned long long state);
     /// Sets the punctuation words that may be inserted behind other words without being spoken.
     void setAutoPunctTokens(const Array<String>& tokens);
