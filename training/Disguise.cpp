@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cmath>
 #include <cstddef>
-#include <numbers>
 #include <random>
-#include <utility>
+
+#include "training/Surroundings.h"
 
 namespace training {
 
@@ -26,26 +26,6 @@ Signal changePitch(const std::vector<short>& samples, float factor) {
                      static_cast<float>(samples[std::min(left + 1, last)]) * part;
     }
     return changed;
-}
-
-enum class Keep { High, Low };
-
-/// Removes all frequencies on one side of `frequency`, with a Butterworth filter of second order.
-void filter(Signal& signal, float frequency, Keep keep) {
-    const double turn = 2 * std::numbers::pi * frequency / 16000;
-    const double slope = std::sin(turn) / std::numbers::sqrt2;
-    const double sign = keep == Keep::High ? 1 : -1;
-    const double outer = (1 + sign * std::cos(turn)) / 2 / (1 + slope);
-    const double back1 = -2 * std::cos(turn) / (1 + slope);
-    const double back2 = (1 - slope) / (1 + slope);
-    double x1 = 0, x2 = 0, y1 = 0, y2 = 0;
-    for (float& sample : signal) {
-        const double x = sample;
-        const double y = outer * (x - sign * 2 * x1 + x2) - back1 * y1 - back2 * y2;
-        x2 = std::exchange(x1, x);
-        y2 = std::exchange(y1, y);
-        sample = static_cast<float>(y);
-    }
 }
 
 float drawSpeed(std::mt19937& random) {
@@ -76,8 +56,8 @@ std::vector<short> disguise(const std::vector<short>& samples, int seed) {
     Signal signal = changePitch(samples, drawSpeed(random));
     // Radios and telephones only transmit a narrow band.
     const bool isNarrow = between(0, 1) < 0.5f;
-    filter(signal, isNarrow ? between(300, 1500) : between(20, 170), Keep::High);
-    filter(signal, isNarrow ? between(2500, 5000) : between(5000, 7500), Keep::Low);
+    cut(signal, isNarrow ? between(300, 1500) : between(20, 170), Keep::High);
+    cut(signal, isNarrow ? between(2500, 5000) : between(5000, 7500), Keep::Low);
 
     const float loudness = between(0.3f, 1.3f);
     const float noise = std::exp(between(0, std::log(200.0f)));

@@ -86,8 +86,32 @@ std::vector<short> acrossRoom(const std::vector<short>& samples, int room) {
     return heard;
 }
 
+void cut(std::vector<float>& signal, float frequency, Keep keep) {
+    const double turn = 2 * std::numbers::pi * frequency / double(kRate);
+    const double slope = std::sin(turn) / std::numbers::sqrt2;
+    const double sign = keep == Keep::High ? 1 : -1;
+    const double outer = (1 + sign * std::cos(turn)) / 2 / (1 + slope);
+    const double back1 = -2 * std::cos(turn) / (1 + slope);
+    const double back2 = (1 - slope) / (1 + slope);
+    double x1 = 0, x2 = 0, y1 = 0, y2 = 0;
+    for (float& sample : signal) {
+        const double x = sample;
+        const double y = outer * (x - sign * 2 * x1 + x2) - back1 * y1 - back2 * y2;
+        x2 = std::exchange(x1, x);
+        y2 = std::exchange(y1, y);
+        sample = static_cast<float>(y);
+    }
+}
+
 void colour(std::vector<float>& samples, int microphone) {
     std::mt19937 random(static_cast<unsigned>(microphone));
+    const auto between = [&](float low, float high) {
+        return std::uniform_real_distribution<float>(low, high)(random);
+    };
+    if (between(0, 1) < 0.4f) {
+        cut(samples, between(50, 500), Keep::High);
+        cut(samples, between(3000, 7500), Keep::Low);
+    }
     for (float hertz : {150.0f, 500.0f, 1500.0f, 3500.0f, 6500.0f}) {
         const float decibels =
             std::clamp(std::normal_distribution<float>(0, 4)(random), -10.0f, 10.0f);

@@ -12,8 +12,13 @@ std::vector<short> overTelephone(const std::vector<short>& samples);
 /// adding the echoes of a room. Each number stands for a different room.
 std::vector<short> acrossRoom(const std::vector<short>& samples, int room);
 
-/// Changes samples as microphones do, which make some frequencies louder than others. Each number
-/// stands for a different microphone.
+enum class Keep { High, Low };
+
+/// Removes all frequencies on one side of `frequency`, with a Butterworth filter of second order.
+void cut(std::vector<float>& signal, float frequency, Keep keep);
+
+/// Changes samples as microphones do, which make some frequencies louder than others and don't hear
+/// the highest and lowest ones. Each number stands for a different microphone.
 void colour(std::vector<float>& samples, int microphone);
 
 }  // namespace training

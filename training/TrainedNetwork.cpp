@@ -78,8 +78,7 @@ TrainedNetwork::TrainedNetwork(const std::string& path) {
     const QEL::Ref<QEL::Feature> cepstra =
         QEL::build::makeFollowing(makeCepstra(cepstrumN), cepstralMean);
     frontEnd = new QEL::FeatNet(cepstra.get(), sizes[1], sizes[3], std::move(layers));
-    fitted = in.readMixtures(sizes[5], sizes[6], dimN);
-    taught = in.readMixtures(sizes[5], sizes[6], dimN);
+    mixtures = in.readMixtures(sizes[5], sizes[6], dimN);
     for (int n = in.read<std::int32_t>(1)[0]; n > 0; --n) {
         const auto frameN = std::size_t(in.read<std::int32_t>(1)[0]);
         SpokenFrames& example = examples.emplace_back();

@@ -34,10 +34,8 @@ public:
     /// The results are logarithms, up to a constant that is the same for all states.
     QEL::ShortLayer states;
     using Mixture = std::vector<QEL::build::Gauss>;
-    /// For each model a mixture: `fitted` follows the distribution of frames, `taught` was trained
-    /// to tell the models apart.
-    std::vector<Mixture> fitted;
-    std::vector<Mixture> taught;
+    /// One for each model, trained to tell the models apart.
+    std::vector<Mixture> mixtures;
     /// Some of the frames for training. Their phones are missing.
     std::vector<SpokenFrames> examples;
 };

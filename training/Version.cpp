@@ -1,7 +1,10 @@
 #include "training/Version.h"
 
+#include <speex/speex.h>
+
 #include <algorithm>
 #include <cmath>
+#include <memory>
 
 #include "base/FixedPointNumber.h"
 #include "training/Disguise.h"
@@ -23,6 +26,37 @@ void changeVoice(int seed, Chance& chance, HeardVersion& heard) {
         heard.speed = std::exp(std::clamp(0.09f * chance.normal(), -0.2f, 0.2f));
         heard.samples = atSpeed(heard.samples, heard.speed);
     }
+}
+
+/// Changes a recording as if it had been sent over a network, by Speex with a quality from 0 to 10.
+std::vector<short> overNetwork(const std::vector<short>& samples, int quality) {
+    const std::unique_ptr<void, decltype(&speex_encoder_destroy)> encoder(
+        speex_encoder_init(&speex_wb_mode), speex_encoder_destroy);
+    const std::unique_ptr<void, decltype(&speex_decoder_destroy)> decoder(
+        speex_decoder_init(&speex_wb_mode), speex_decoder_destroy);
+    int complexity = 1;
+    speex_encoder_ctl(encoder.get(), SPEEX_SET_QUALITY, &quality);
+    speex_encoder_ctl(encoder.get(), SPEEX_SET_COMPLEXITY, &complexity);
+    int encoderDelay = 0;
+    int decoderDelay = 0;
+    speex_encoder_ctl(encoder.get(), SPEEX_GET_LOOKAHEAD, &encoderDelay);
+    speex_decoder_ctl(decoder.get(), SPEEX_GET_LOOKAHEAD, &decoderDelay);
+    const auto delay = static_cast<std::size_t>(encoderDelay + decoderDelay);
+
+    constexpr std::size_t kPacket = 320;
+    SpeexBits bits;
+    speex_bits_init(&bits);
+    std::vector<short> sent = samples;
+    sent.resize((samples.size() + delay + kPacket - 1) / kPacket * kPacket);
+    for (std::size_t t = 0; t < sent.size(); t += kPacket) {
+        speex_bits_reset(&bits);
+        speex_encode_int(encoder.get(), &sent[t], &bits);
+        speex_bits_rewind(&bits);
+        speex_decode_int(decoder.get(), &bits, &sent[t]);
+    }
+    speex_bits_destroy(&bits);
+    const auto first = sent.begin() + static_cast<std::ptrdiff_t>(delay);
+    return {first, first + static_cast<std::ptrdiff_t>(samples.size())};
 }
 
 /// Makes a recording without speech. Its sound may begin late.
@@ -67,7 +101,11 @@ HeardVersion hear(std::vector<short> samples, const Version& version,
         heard.samples.resize(heard.samples.size() + kRingOn);
         heard.samples = acrossRoom(heard.samples, static_cast<int>(chance.below(1000000)));
     }
-    if (version.version > 0 && chance.isOneOf(0.07f)) heard.samples = overTelephone(heard.samples);
+    if (version.version > 0 && chance.isOneOf(0.07f)) {
+        heard.samples = overTelephone(heard.samples);
+    } else if (version.version > 0 && chance.isOneOf(0.1f)) {
+        heard.samples = overNetwork(heard.samples, static_cast<int>(2 + chance.below(7)));
+    }
 
     // Let the noise begin long before the speech.
     const std::size_t lead = chance.below(version.version == 0 ? 40 : 150);
@@ -94,7 +132,7 @@ HeardVersion hear(std::vector<short> samples, const Version& version,
     for (std::size_t t = 0; t < heard.samples.size(); ++t) {
         signal[t + lead * kFrame] += static_cast<float>(heard.samples[t]);
     }
-    if (version.version > 0 && chance.isOneOf(0.4f)) {
+    if (version.version > 0 && chance.isOneOf(0.6f)) {
         colour(signal, static_cast<int>(chance.below(1000000)));
     }
     heard.samples.clear();
