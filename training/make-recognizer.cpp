@@ -372,6 +372,12 @@ Speech learn(const std::string& data, const training::Lexicon& lexicon, const st
     return speech;
 }
 
+/// The loudness that a speaker's first words are expected to have, as the mean of the first
+/// cepstrum: 6 dB more than the recordings of the training have, since devices hear most speech
+/// louder, and in noise. With their own 333, strangers' first sentences in noise have half as many
+/// errors again; with 390, quiet speech gets lost.
+constexpr float kLoudness = 367;
+
 /// Reads the acoustic part of a stored recognizer.
 Speech inherit(const std::filesystem::path& file, const std::string& judge) {
     const std::string name = file.filename().string();
@@ -421,10 +427,10 @@ int main(int argc, char** argv) try {
     const training::Lexicon moreWords(data + "/more-words");
     const std::string source = argv[2];
     const std::string judge = argc > 4 ? argv[4] : "";
-    install(lexicon, moreWords,
-            source.ends_with(".tn.gz") ? inherit(source, judge)
-                                       : learn(data, lexicon, source, judge, isFluent),
-            argv[3]);
+    Speech speech = source.ends_with(".tn.gz") ? inherit(source, judge)
+                                               : learn(data, lexicon, source, judge, isFluent);
+    speech.acoustics.cepstralMean[0] = kLoudness;
+    install(lexicon, moreWords, speech, argv[3]);
     return 0;
 } catch (...) {
     return training::reportFailure();
