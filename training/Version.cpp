@@ -1,12 +1,11 @@
 #include "training/Version.h"
 
-#include <speex/speex.h>
-
 #include <algorithm>
 #include <cmath>
-#include <memory>
 
 #include "base/FixedPointNumber.h"
+#include "client/speex/SPEEXDecoderHeaderless.h"
+#include "client/speex/SPEEXEncoderHeaderless.h"
 #include "training/Disguise.h"
 #include "training/Surroundings.h"
 
@@ -30,33 +29,20 @@ void changeVoice(int seed, Chance& chance, HeardVersion& heard) {
 
 /// Changes a recording as if it had been sent over a network, by Speex with a quality from 0 to 10.
 std::vector<short> overNetwork(const std::vector<short>& samples, int quality) {
-    const std::unique_ptr<void, decltype(&speex_encoder_destroy)> encoder(
-        speex_encoder_init(&speex_wb_mode), speex_encoder_destroy);
-    const std::unique_ptr<void, decltype(&speex_decoder_destroy)> decoder(
-        speex_decoder_init(&speex_wb_mode), speex_decoder_destroy);
-    int complexity = 1;
-    speex_encoder_ctl(encoder.get(), SPEEX_SET_QUALITY, &quality);
-    speex_encoder_ctl(encoder.get(), SPEEX_SET_COMPLEXITY, &complexity);
-    int encoderDelay = 0;
-    int decoderDelay = 0;
-    speex_encoder_ctl(encoder.get(), SPEEX_GET_LOOKAHEAD, &encoderDelay);
-    speex_decoder_ctl(decoder.get(), SPEEX_GET_LOOKAHEAD, &decoderDelay);
-    const auto delay = static_cast<std::size_t>(encoderDelay + decoderDelay);
-
-    constexpr std::size_t kPacket = 320;
-    SpeexBits bits;
-    speex_bits_init(&bits);
-    std::vector<short> sent = samples;
-    sent.resize((samples.size() + delay + kPacket - 1) / kPacket * kPacket);
-    for (std::size_t t = 0; t < sent.size(); t += kPacket) {
-        speex_bits_reset(&bits);
-        speex_encode_int(encoder.get(), &sent[t], &bits);
-        speex_bits_rewind(&bits);
-        speex_decode_int(decoder.get(), &bits, &sent[t]);
-    }
-    speex_bits_destroy(&bits);
-    const auto first = sent.begin() + static_cast<std::ptrdiff_t>(delay);
-    return {first, first + static_cast<std::ptrdiff_t>(samples.size())};
+    ORV::SPEEXEncoderHeaderlessC encoder;
+    encoder.open(16000, 16, 1, quality, 1);
+    encoder.encode(reinterpret_cast<const char*>(samples.data()),
+                   static_cast<int>(samples.size() * sizeof(short)));
+    encoder.close();
+    const char* const sent = encoder.handOut();
+    constexpr int kHeadSize = ORV::SPEEXDecoderHeaderless::kHeadSize;
+    ORV::SPEEXDecoderHeaderless decoder;
+    decoder.open(sent, kHeadSize);
+    decoder.decode(sent + kHeadSize, encoder.getSize() - kHeadSize);
+    const short* const heard = decoder.getDecodedData();
+    std::vector<short> samplesHeard(heard, heard + decoder.getDecodedDataSampleCount());
+    samplesHeard.resize(samples.size());
+    return samplesHeard;
 }
 
 /// Makes a recording without speech. Its sound may begin late.
