@@ -678,13 +678,15 @@ void SegmenterG2::updateSteadyNoise() {
 }
 
 /// How much the thresholds are raised because of noise. In steady noise, speech must be louder by
-/// at least 4 dB, unless the host wants less.
+/// at least 4 dB, unless the host has chosen its distance from noise: thresholds for a quiet room
+/// tell nothing about that.
 int SegmenterG2::noiseOffset() const {
     constexpr int kDistance = 4000;
-    const std::int64_t distance =
-        std::min({steadyNoise_, kDistance, baseOutThreshold_ - noiseLevelBase_});
-    return static_cast<int>(std::max<std::int64_t>(noiseLevel_ - noiseLevelBase_,
-                                                   steadyNoise_ + distance - baseOutThreshold_));
+    if (noiseLevelBase_ != 0 || baseOutThreshold_ == 0) {
+        return std::max(noiseLevel_, steadyNoise_) - noiseLevelBase_;
+    }
+    return std::max(noiseLevel_,
+                    steadyNoise_ + std::min(steadyNoise_, kDistance) - baseOutThreshold_);
 }
 
 void SegmenterG2::increaseOutThreshold() {

@@ -102,6 +102,20 @@ TEST(SegmenterG2, hearsSpeechBesideNoiseThatBeginsLater) {
     EXPECT_EQ(segment(segmenter, quiet).events, "SE");
 }
 
+// A fan is louder by 4 dB every two seconds. The settings are for a quiet room.
+TEST(SegmenterG2, takesAFanForSpeechOnlyAtFirst) {
+    std::minstd_rand random(1);
+    std::normal_distribution<float> noise(0, 700);
+    std::vector<short> samples(8000 * 60);
+    for (std::size_t i = 8000 * 3; i < samples.size(); ++i) {
+        const float swell = 1.3f + 0.3f * std::sin(static_cast<float>(i % 16000) * 3.14159f / 8000);
+        samples[i] = static_cast<short>(swell * noise(random));
+    }
+    SegmenterG2 segmenter(8000, 1, nullptr);
+    segmenter.setProperties("threshold=500 attackThreshold=4000 outThreshold=3000 mvThreshold=10");
+    EXPECT_LE(segment(segmenter, encode(samples, 1)).all.size(), 1u);
+}
+
 TEST(SegmenterG2, raisesThresholdsByNoMoreThanTheNoise) {
     std::minstd_rand random(1);
     std::normal_distribution<float> noise(0, 1000);
