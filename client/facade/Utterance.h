@@ -21,7 +21,7 @@ inline constexpr int kPlainFrameBytes = 48;
 enum class Fate {
     Open,
     Unheard,    ///< The server was lost while this was being said. The result will tell that.
-    Cancelled,  ///< The host has cancelled it. It gets no result, unless the recognition had begun.
+    Cancelled,  ///< The host has cancelled it. It gets no result, unless it is the next one.
 };
 
 /// An utterance on its way from the segmenter, or from a host that feeds audio, to the recognizer.

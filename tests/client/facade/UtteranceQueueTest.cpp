@@ -47,6 +47,11 @@ TEST(UtteranceQueue, losesServerAndSoundAtOnce) {
     EXPECT_EQ(u->getFate(), Fate::Unheard);
     queue.cancel();
     EXPECT_EQ(u->getFate(), Fate::Cancelled);
+    // The segmenter may find another one in the last samples.
+    const auto later = std::make_shared<Utterance>(Utterance::Kind::Samples, 16000, 0, true, "", "");
+    queue.begin(later);
+    EXPECT_EQ(later->getFate(), Fate::Cancelled);
+    EXPECT_TRUE(queue.isSoundLost());
     queue.advance(AudioEvent::FeedingEnded);
     queue.advance(AudioEvent::FeedingStarted);
     EXPECT_FALSE(queue.isSoundLost());
