@@ -85,6 +85,7 @@ void ConnectorThread::waitForServer() {
         interrupt();
         join(100);
     }
+    if (result_ == SERVER_CONNECT) result_ = SERVER_CONNECT_ERROR;  // It answered too late.
 }
 
 void ConnectorThread::disconnect() {
