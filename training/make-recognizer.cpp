@@ -293,8 +293,8 @@ void install(const training::Lexicon& lexicon, const training::Lexicon& moreWord
     recognizer->setWildcardModelPenalty(ModelScore(2));
 
     build::installSmall(recognizer.get(), directory, "en");
+    // New speakers begin with what the recognizer that is loaded has learnt from all.
     const Ref<DbUserProfile> root(new DbUserProfile("__root", true));
-    root->setFeatureProperties(build::featureStatistics(speech.acoustics).get());
     Ref(new Db((directory + "/profiles").c_str()))->put(root.get());
 }
 
