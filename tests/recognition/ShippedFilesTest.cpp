@@ -68,7 +68,6 @@ TEST(ShippedRecognizer, hearsAcrossRooms) {
     EXPECT_GE(heardN, 36);
 }
 
-/// After some hours of speech, the front end must still fit the models.
 TEST(ShippedRecognizer, findsWordsAmongGarbage) {
     const struct {
         const char* rule;
