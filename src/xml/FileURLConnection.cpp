@@ -40,6 +40,10 @@ void FileURLConnection::connect() {
     if (isFile(plain) || !isFile(name)) name = plain;
     // "file:/a/b" stands for /a/b, but some callers mean a/b in the working directory.
     if (!isFile(name) && name.startsWith("/")) name = name.substring(1);
+    // A device or pipe might never end.
+    if (FileSystem::exist(name) && !FileSystem::isRegularFile(name)) {
+        QEL_THROW(IOException, "not a regular file: " + name);
+    }
     stream_ = FileInputStream::construct(name);
 }
 

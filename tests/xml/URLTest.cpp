@@ -128,6 +128,7 @@ TEST(FileURLConnection, opensAbsoluteFilesAndThoseBelowTheWorkingDirectory) {
               "cannot open file 'missing' in mode rb");
     std::filesystem::current_path(before);
 
+    EXPECT_EQ(messageOf([&] { contentOf("file:/dev/zero"); }), "not a regular file: /dev/zero");
     EXPECT_EQ(messageOf([&] { contentOf("file://server/a"); }),
               "Unable to connect to: file://server/a");
 }
