@@ -112,10 +112,17 @@ void keepEnabled(const IGrammarSet& set, const Grammars& replaced, const Ref<IRu
 }
 
 /// Enables or disables a grammar that was just read into the set. One that lacks its root rule
-/// can't be enabled: then the set gets back what it had before.
-void switchNew(IGrammarSet& set, IRuleGrammar& grammar, const Grammars& replaced, bool enabled) {
+/// can't be enabled: then the set gets back what it had before. So it does when a grammar that is
+/// heard was read again and lacks any other rule.
+void switchNew(IGrammarSet& set, IRuleGrammar& grammar, const Grammars& replaced, bool enabled,
+               bool isReload) {
     try {
         grammar.setEnabled(enabled);
+        if (enabled && isReload) {
+            const auto faults = checkedCast<GrammarSet>(&set)->findUnresolvable();
+            const auto fault = faults.getIndex(grammar.getGrammarName());
+            if (fault != faults.none) QEL_THROW(GrammarException, faults.valueAt(fault));
+        }
     } catch (...) {
         const String name = grammar.getGrammarName();
         const auto* old =
@@ -294,14 +301,22 @@ int LoadedGrammars::enableList(const String& list) {
         log_.report(
             "WARNING: cut grammar text at '|' [a text that holds '|' must end with byte 1]");
     }
-    std::vector<String> loaded;
+    IndexSet<int, String> loaded;
     for (const String& source : sources) {
         if (!(source.length() > 0)) continue;
-        if (tryToLoad(source, false) && source.charAt(0) != '-') loaded.push_back(source);
+        if (tryToLoad(source, false) && source.charAt(0) != '-') loaded.put(source);
     }
-    for (const String& source : loaded) {
-        if (entries_.findSource(source)) continue;
-        log_.report("WARNING: replaced grammar by the next one of the same name: ", source);
+    loaded.forEach([&](int i) {
+        if (entries_.findSource(loaded.keyAt(i))) return;
+        log_.report("WARNING: replaced grammar by the next one of the same name: ",
+                    loaded.keyAt(i));
+    });
+    // The others are disabled last: grammars that went off and on again would be compiled anew,
+    // though many hosts set the same list before each utterance.
+    for (const Entry& e : entries_) {
+        if (loaded.contains(e.source)) continue;
+        const Ref<IRuleGrammar> grammar = engine_.grammar->getGrammarSet()->getGrammar(e.name);
+        if (grammar) grammar->setEnabled(false);
     }
     if (!engine_.isActive()) log_.report("WARNING: no grammar is active [nothing can be heard]");
     return engine_.isActive();
@@ -364,6 +379,20 @@ void LoadedGrammars::reportMistakes(const IRuleGrammar& grammar, const String& s
     if (!hasPublicRule(grammar)) log_.report("WARNING: grammar has no public rule: ", source);
 }
 
+/// When the host has enabled some rules of a grammar by themselves, only these stay enabled after
+/// it was read again.
+void LoadedGrammars::keepSwitchedOff(IRuleGrammar& earlier, IRuleGrammar& grammar) {
+    const std::vector<String> before = EnabledRules(earlier).names;
+    earlier.setEnabled(true);
+    if (before == EnabledRules(earlier).names) return;
+    for (const String& rule : EnabledRules(grammar).names) {
+        if (std::find(before.begin(), before.end(), rule) == before.end()) {
+            grammar.setEnabled(rule, false);
+        }
+    }
+    if (!grammar.isEnabled()) grammar.setEnabled(true);
+}
+
 int LoadedGrammars::load(const String& source, bool reload) {
     if (!(source.length() > 0)) return 0;
     if (source.charAt(0) == '-') {
@@ -400,7 +429,7 @@ int LoadedGrammars::load(const String& source, bool reload) {
             if (used != grammar) GrammarSource::readWordsOf(used, *engine_.grammar, log_);
         }
         entry.name = grammar->getGrammarName();
-        switchNew(*set, *grammar, arrivals.replaced, isEnabled);
+        switchNew(*set, *grammar, arrivals.replaced, isEnabled, reload);
         log_.report("INFO: loaded grammar: ", source);
         reportMistakes(*grammar, source);
         if (!isEnabled && !known && hasPublicRule(*grammar)) {
@@ -416,6 +445,7 @@ int LoadedGrammars::load(const String& source, bool reload) {
 
     entries_.put(std::move(entry));
     grammar->setEnabled(isEnabled);
+    if (reload && isEnabled) keepSwitchedOff(*earlier, *grammar);
     if (isEnabled) engine_.grammarActive = true;
     return 1;
 }

@@ -90,7 +90,7 @@ int RuleGrammars::set(const char* list, When when) {
         return give({Command::SetAll, grammars}, when);
     }
     runPostponed();
-    const int isActive = setAll(grammars);
+    const int isActive = execute({Command::SetAll, grammars});
     return prepare() ? isActive : 0;
 }
 
@@ -123,7 +123,6 @@ void RuleGrammars::reportSilence() {
 }
 
 int RuleGrammars::setAll(const String& list) {
-    execute({Command::Disable, "*", "*"});
     engine_.dictationActive = engine_.grammarActive = engine_.fsmActive = false;
     return loaded_.enableList(list);
 }

@@ -186,6 +186,52 @@ TEST_F(RuleGrammarsTest, followsRulesThatMoveBetweenImports) {
     EXPECT_TRUE(engine_.grammar->getGrammarSet()->getGrammar("main")->isEnabled());
 }
 
+TEST_F(RuleGrammarsTest, sameListChangesNothing) {
+    use(new ResultContext);
+    const char* const list =
+        "#JSGF V1.0; grammar a; public <r> = one;\1#JSGF V1.0; grammar b; public <r> = two;";
+    const auto contentId = [&] {
+        return engine_.grammar->getGrammarSet()->getGrammar("a")->getContentId();
+    };
+    ASSERT_EQ(grammars_.set(list, When::Now), 1);
+    const unsigned int before = contentId();
+    ASSERT_EQ(grammars_.set(list, When::Now), 1);
+    EXPECT_EQ(contentId(), before);
+    ASSERT_EQ(grammars_.set("#JSGF V1.0; grammar b; public <r> = two;", When::Now), 1);
+    EXPECT_FALSE(engine_.grammar->getGrammarSet()->getGrammar("a")->isEnabled());
+}
+
+TEST_F(RuleGrammarsTest, readAgainHearsTheSameRules) {
+    use(new ResultContext);
+    const std::string file =
+        directory_.write("g.jsgf", "#JSGF V1.0; grammar g; public <a> = one; public <b> = two;");
+    ASSERT_EQ(grammars_.set(file.c_str(), When::Now), 1);
+    ASSERT_EQ(grammars_.setEnabled("g", "b", false, When::Now), 1);
+    directory_.write("g.jsgf", "#JSGF V1.0; grammar g; public <a> = three; public <b> = two;");
+    ASSERT_EQ(grammars_.add(file.c_str(), When::Now), 1);
+    const auto isEnabled = [&](const char* rule) {
+        return engine_.grammar->getGrammarSet()->getGrammar("g")->isEnabled(rule);
+    };
+    EXPECT_TRUE(isEnabled("a"));
+    EXPECT_FALSE(isEnabled("b"));
+    // Without any of these rules, it would be deaf.
+    directory_.write("g.jsgf", "#JSGF V1.0; grammar g; public <c> = four;");
+    ASSERT_EQ(grammars_.add(file.c_str(), When::Now), 1);
+    EXPECT_TRUE(isEnabled("c"));
+}
+
+TEST_F(RuleGrammarsTest, readAgainWithAMistakeStaysAsItWas) {
+    use(new ResultContext);
+    const std::string file =
+        directory_.write("g.abnf", "#ABNF 1.0;\nroot $a; $a = play $music; $music = jazz;");
+    ASSERT_EQ(grammars_.set(file.c_str(), When::Now), 1);
+    directory_.write("g.abnf", "#ABNF 1.0;\nroot $a; $a = play $musik; $music = jazz;");
+    EXPECT_EQ(grammars_.add(file.c_str(), When::Now), 0);
+    EXPECT_TRUE(grammars_.prepare());
+    EXPECT_TRUE(engine_.grammarActive);
+    EXPECT_TRUE(engine_.grammar->getGrammarSet()->getGrammar(("file:" + file).c_str())->isEnabled());
+}
+
 TEST_F(RuleGrammarsTest, knowsEachGrammarWhileOthersComeAndGo) {
     use(new ResultContext);
     std::vector<std::string> expected;
