@@ -13,6 +13,7 @@ namespace {
 
 constexpr const char* kVoice = " voice";
 constexpr const char* kWords = " words";
+constexpr const char* kSound = " sound";  // The mean that the front end has learnt.
 
 /// Adds what is written to a digest, from which it starts. Goes piece by piece, since a voice comes
 /// in some 100,000.
@@ -68,6 +69,7 @@ ProfileParts::Digests ProfileParts::digestsOf(DbUserProfile& profile) {
         ObjectOutputStream::construct(digest.get())->writeReference(object);
     };
     for (const String& key : profile.getKeys()) add(partOf(key), profile.getProperty(key));
+    if (const Ref<Properties> mean = profile.getOwnFeatureProperties()) add(kSound, mean);
     for (const Ref<WordInfo>& word : profile.getNewWords()) add(kWords, word);
     for (const String& context : profile.listWordActivationContextNames()) {
         const Ref<WordActivation> words = profile.getWordActivation(context);
@@ -95,6 +97,7 @@ void ProfileParts::takeUnchanged(DbUserProfile& profile, DbUserProfile& stored) 
     for (const String& key : stored.getKeys()) {
         if (isUnchanged(partOf(key))) profile.setProperty(stored.getProperty(key).get());
     }
+    if (isUnchanged(kSound)) profile.setFeatureProperties(stored.getOwnFeatureProperties().get());
     if (!isUnchanged(kWords)) return;
     profile.resetDictionaryData();
     for (const Ref<WordInfo>& word : stored.getNewWords()) profile.newWord(word.get());

@@ -158,6 +158,7 @@ int UserProfiles::saveProfile_(const Target& target) {
     try {
         const Ref<IUserProfile> profile = isSet_ ? findProfile(target) : nullptr;
         if (!profile) return fail("can't find profile");
+        if (learning_ == 0 && profile_) ProfileStore::takeSound(*profile, *profile_);
         store_.save(profile);
         log_.report("INFO: saved profile: ", name_);
         return 1;

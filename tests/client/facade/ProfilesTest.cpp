@@ -241,6 +241,29 @@ TEST(Profiles, keepWhatOthersHaveSavedSince) {
     EXPECT_EQ(stored(), std::pair(0, 1));
 }
 
+TEST(Profiles, keepTheLearntSound) {
+    const TempDir directory;
+    Session told(directory.path()), learning(directory.path());
+    EXPECT_EQ(learning.facade.setLearning(1), 1);
+    const auto hear = [](Session& s, int frameN) {
+        change(s, [&](DbUserProfile& profile) {
+            const Ref<Properties> sound(new Properties);
+            sound->setProperty("cep.meanFrameN", frameN);
+            profile.setFeatureProperties(sound.get());
+        });
+        EXPECT_EQ(s.facade.saveProfile(), 1);
+        return readAnn(s.facade.getProfilePathName())->getFeatureProperties()->getInt(
+            "cep.meanFrameN");
+    };
+    EXPECT_EQ(learning.facade.setProfileId("ann"), 1);
+    EXPECT_EQ(hear(learning, 200), 200);
+    EXPECT_EQ(told.facade.setProfileId("ann"), 1);
+    EXPECT_EQ(hear(learning, 300), 300);
+    EXPECT_EQ(told.facade.setProfileWords("Foo foo"), 1);
+    // This one learns nothing.
+    EXPECT_EQ(hear(told, 50), 300);
+}
+
 // An older profile in the backup must not be taken for a newer one that somebody else has saved.
 TEST(Profiles, areSavedWholeIntoAnotherDirectory) {
     for (const bool isBackupFirst : {false, true}) {
