@@ -240,6 +240,11 @@ bool AudioFile::close() {
     if (isWriting_) {
         if (speex_) done = speex_->finish();
         if (isWav_) {
+            // On a full disk the rest is lost, but what is in the file must stay readable.
+            std::fflush(file_);
+            if (fseeko(file_, 0, SEEK_END) == 0) {
+                dataByteCount_ = std::max<std::int64_t>(ftello(file_) - kWavHeaderSize, 0);
+            }
             done = std::fseek(file_, 0, SEEK_SET) == 0 &&
                    writeWavHeader(dataByteCount_ + kWavHeaderSize - 8);
         }

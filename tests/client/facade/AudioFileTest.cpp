@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 #include <ogg/ogg.h>
+#include <sys/resource.h>
 
 #include <cmath>
+#include <csignal>
 #include <cstdlib>
 #include <filesystem>
 #include <string>
@@ -87,6 +89,22 @@ TEST_F(AudioFileTest, tellsWhenTheDiskIsFull) {
         file.write("abcd", 4);
         EXPECT_FALSE(file.close()) << name;
     }
+}
+
+TEST_F(AudioFileTest, keepsWhatTheDiskHadRoomFor) {
+    const auto former = std::signal(SIGXFSZ, SIG_IGN);
+    rlimit own{};
+    getrlimit(RLIMIT_FSIZE, &own);
+    const rlimit small{20000, own.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &small);
+    const std::string pcm = tone(15000);
+    AudioFile file;
+    EXPECT_TRUE(file.open(path("a.wav").c_str(), 16000, 16, 1, 'm', 8, 1));
+    file.write(pcm.data(), static_cast<int>(pcm.size()));
+    EXPECT_FALSE(file.close());
+    setrlimit(RLIMIT_FSIZE, &own);
+    std::signal(SIGXFSZ, former);
+    EXPECT_EQ(readBack("a.wav"), pcm.substr(0, 20000 - 44));
 }
 
 TEST_F(AudioFileTest, isClosedInProgramsThatTheHostStarts) {
