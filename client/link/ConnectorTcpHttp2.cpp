@@ -14,7 +14,7 @@ constexpr unsigned short kRelayPort = 80;
 
 /// Cuts "user:password@" off a name and returns it in Base64.
 std::string takeCredentials(std::string& name) {
-    const std::size_t at = name.find('@');
+    const std::size_t at = name.rfind('@');  // Names of users and passwords may have one, too.
     if (at == name.npos) return "";
     const std::string credentials = name.substr(0, at);
     name.erase(0, at + 1);

@@ -70,7 +70,7 @@ TEST(ConnectorTcpHttp2, carriesASession) {
         }
     });
     Link link;
-    ASSERT_EQ(link.connect("user:secret@" + relay.name()), Connector::SERVER_CONNECT);
+    ASSERT_EQ(link.connect("ann@home:secret@" + relay.name()), Connector::SERVER_CONNECT);
     EXPECT_TRUE(link.send(frame(1, "start")));
     isStarted.get_future().wait();
     EXPECT_TRUE(link.send(frame(22, "audio")));
@@ -87,7 +87,7 @@ TEST(ConnectorTcpHttp2, carriesASession) {
               "POST / HTTP/1.1\r\nUser-Agent: Kestrune DSR Client\r\nHost: " + relay.name() +
                   "\r\nContent-Length: 10\r\nCache-Control: no-cache\r\n"
                   "DSR-Command: open speech:14101\r\n"
-                  "Authorization: Basic dXNlcjpzZWNyZXQ=\r\n\r\n");
+                  "Authorization: Basic YW5uQGhvbWU6c2VjcmV0\r\n\r\n");
     EXPECT_EQ(requests[0].second, kConnect);
     EXPECT_NE(requests[1].first.find("\r\nDSR-Session-Id: S1\r\nAuth"), std::string::npos);
     EXPECT_EQ(requests[1].second, frame(1, "start"));
