@@ -301,6 +301,7 @@ int Devices::setSegmenterProperties(const char* text) {
 }
 
 void Devices::limitUtterances(int ms) {
+    if (ms < 1) return;  // 0 would let steady noise fill the memory.
     utteranceLimit_ = "maxTime=" + std::to_string(ms);
     updateSegmenter();
 }

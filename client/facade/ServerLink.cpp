@@ -59,7 +59,7 @@ bool ServerLink::setServerProperties(const char* text, int samplesPerSec) {
         if (settings_.set(name, items[i + 1], samplesPerSec)) continue;
         const bool isSecret = strcasecmp(name.c_str(), "password") == 0;
         log_.report("ERROR: can't set server property: ", name, "=",
-                    isSecret ? "***" : toHost(items[i + 1]));
+                    isSecret ? "***" : Connector::maskCredentials(toHost(items[i + 1]).c_str()));
         areTaken = false;
     }
     return areTaken;

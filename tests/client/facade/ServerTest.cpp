@@ -572,6 +572,11 @@ TEST_F(ServerTest, limitsUtterancesOnlyWhileItIsThere) {
         orvDisconnect(host_.handle);
         EXPECT_EQ(maxTime(), own);
     }
+    // Some servers name no length. Without one, noise would never end.
+    Server vague("1");
+    ASSERT_TRUE(connect(vague.name()));
+    EXPECT_EQ(maxTime(), 20000);
+    orvDisconnect(host_.handle);
     ASSERT_TRUE(connect(server.name()));
     facade.setSegmenterProperties("maxTime=5000");
     EXPECT_EQ(maxTime(), 5000);
