@@ -29,7 +29,8 @@ SpeakerRecognition::Task SpeakerChanges::getTask() {
     task.utterance = utterance;
     // Then only its own thread may use the recognizer.
     const auto isAtWork = [this] {
-        return state_.queue.isRecognizing() && !state_.events.isOnRecognitionThread();
+        return state_.engine.recognizer && state_.queue.isRecognizing() &&
+               !state_.events.isOnRecognitionThread();
     };
     task.getProfile = [this, isAtWork] {
         return isAtWork() ? QEL::Ref<QEL::IUserProfile>(state_.profiles.getProfile())
