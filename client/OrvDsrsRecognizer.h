@@ -129,6 +129,7 @@ public:
     /// Sets some of the properties that `getSegmenterProperties` lists. For example, "postTime=300"
     /// ends an utterance after 300 milliseconds of silence. G3 misses one of five short words
     /// unless it gets "pitchTracker_lookAheadTime=0 postForcedTime=100" before its first sound.
+    /// `updateSegmenterProperties` sets `postTime` and the thresholds anew.
     int setSegmenterProperties(const char* text);
     const char* getSegmenterProperties();
     /// Measures the noise and adapts the segmenter to it. The noise is that of the samples, or that
@@ -200,7 +201,8 @@ public:
     int setRuleGrammarEnabled(const char* grammar, const char* rule, bool enabled);
     int setRuleGrammars(const char* list);
     bool hasActiveRuleGrammars();
-    /// Writes the names of all grammars, separated by '|'. Answers 0 when not all of them fit.
+    /// Writes the names of all grammars, separated by '|'. Answers 0 when not all of them fit. A
+    /// server's text is cut then, and the answer is 1.
     int listRuleGrammars(char* buffer, int size);
 
     // Logs of what is heard. Null for a directory or name that isn't set.

@@ -310,7 +310,8 @@ int orvGetVolume(void* handle);
 int orvGetSNR(void* handle, int kind);
 int orvGetThreshold(void* handle);
 /* Recognizes one utterance on the calling thread. Only use it after `orvInitialize` with
-   `multiThread` 0, once for each ORV_UTTERANCE_ENDED. It also answers 1 when there is none. */
+   `multiThread` 0, once for each ORV_UTTERANCE_ENDED, even if the utterance was cancelled. It also
+   answers 1 when there is none. */
 int orvDecode(void* handle);
 /* Ends the recognition of an utterance at once. The words up to then may still be accepted. Refuses
    while sound is recorded or fed. */
