@@ -252,8 +252,9 @@ TEST(Profiles, keepTheLearntSound) {
             profile.setFeatureProperties(sound.get());
         });
         EXPECT_EQ(s.facade.saveProfile(), 1);
-        return readAnn(s.facade.getProfilePathName())->getFeatureProperties()->getInt(
-            "cep.meanFrameN");
+        return readAnn(s.facade.getProfilePathName())
+            ->getFeatureProperties()
+            ->getInt("cep.meanFrameN");
     };
     EXPECT_EQ(learning.facade.setProfileId("ann"), 1);
     EXPECT_EQ(hear(learning, 200), 200);
