@@ -55,7 +55,7 @@ public:
     virtual void resetFeatureProperties() = 0;
     virtual unsigned long long getProcessingCyclesSpent() const = 0;
     /// Call it when the last utterance was refused: the front end then forgets what it learnt from
-    /// it.
+    /// it, and trusts less in what it has learnt before.
     virtual void forgetUtterance() {}
     /// Whether the profile's data about a voice fit this recognizer. This is also true when there
     /// are none.

@@ -44,6 +44,15 @@ bool replaceUnfitting(Properties& statistics, const Properties& trained) {
     return isChanged;
 }
 
+/// What the front end has learnt may not fit whoever speaks now. Each refused utterance halves what
+/// it counts, down to what the training counts: else a quieter speaker might never be heard.
+void trustLess(Properties& learnt, const Properties& trained) {
+    for (const String& key : trained.getKeys()) {
+        if (!key.endsWith("meanFrameN") || !learnt.isDefined(key)) continue;
+        learnt.setProperty(key, std::max(learnt.getInt(key) / 2, trained.getInt(key)));
+    }
+}
+
 }  // namespace
 
 RecognizerSync::RecognizerSync(AbstractEngineAcoustic* engine, DbUserProfile* profile,
@@ -465,6 +474,9 @@ void RecognizerSync::forgetUtterance() {
     requireIdle();
     const Ref<Properties> former = std::exchange(formerStatistics_, nullptr);
     if (!former || !profile_) return;
+    if (const Ref<Properties> trained = recognizerProfile_->getFeatureProperties()) {
+        trustLess(*former, *trained);
+    }
     profile_->setFeatureProperties(former.get());
     engineAcoustic_->resetFeatureProperties(profile_.get());
 }

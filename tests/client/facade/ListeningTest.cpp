@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 
+#include <cmath>
 #include <random>
+#include <utility>
 
 #include "client/facade/Host.h"
 #include "client/segmenter/Utterances.h"
@@ -101,12 +103,17 @@ TEST(Listening, learnsFromTheSpeakerAlone) {
         {"silence", std::string(96000, '\0'), 0.5f, false},
         {"a word after a long pause", noise(6, 30) + recording("nine"), 0.5f, true},
     };
+    float weight = taught.back();
     for (const auto& c : cases) {
         EXPECT_EQ(session.hear(c.sound, c.confidenceLevel), c.isAccepted) << c.what;
-        EXPECT_EQ(session.save(), taught) << c.what;
+        std::vector<float> now = session.save();
+        // Perhaps somebody else speaks now, whom the mean doesn't fit.
+        weight = std::max(std::floor(weight / 2), 10.0f);
+        EXPECT_EQ(std::exchange(now.back(), taught.back()), weight) << c.what;
+        EXPECT_THAT(now, Pointwise(FloatNear(0.01f), taught)) << c.what;
     }
     EXPECT_TRUE(session.hear(recording("nine")));
-    EXPECT_GT(session.save().back(), taught.back());
+    EXPECT_GT(session.save().back(), weight);
 }
 
 }  // namespace
