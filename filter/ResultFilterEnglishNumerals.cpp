@@ -252,16 +252,24 @@ void ResultFilter::translate_EnglishNumeralCombination(IResult* result, List<int
         }
 
         int first = number.first();
-        const int last = number.last();
+        int last = number.last();
+        // Behind the point, too, there may be tokens that are left out.
+        int figure = last + 2;
+        while (isDroppedInNumber(viewOf(result->getWrittenForm(figure, 0)))) ++figure;
         const bool hasPoint = !number.isDecimals() &&
                               isText(result->getWrittenForm(last + 1, 0), L"point") &&
-                              isDigitWord(result->getWrittenForm(last + 2, 0));
+                              isDigitWord(result->getWrittenForm(figure, 0));
+        for (; hasPoint && figure > last + 2; --figure) result->deleteToken(last + 2);
         // "A hundred" is a number, but the "a" of "a twenty minute break" isn't part of one.
-        if (first > 0 && isText(result->getWrittenForm(first - 1, 0), L"a") &&
+        int article = first - 1;
+        while (isDroppedInNumber(viewOf(result->getWrittenForm(article, 0)))) --article;
+        if (isText(result->getWrittenForm(article, 0), L"a") &&
             viewOf(result->getWrittenForm(first, 0)).starts_with(L"hundred")) {
-            --first;
-            codes.remove(first);
-            values.remove(first);
+            while (first > article) {
+                codes.remove(--first);
+                values.remove(first);
+                if (first > article && result->deleteToken(first)) --last;
+            }
         }
         combineEnglishNumeralTokens(result, first, last);
 

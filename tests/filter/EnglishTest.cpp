@@ -53,6 +53,8 @@ TEST(English, writesNumbers) {
         // Other tokens between numbers and behind them
         {L"pre;Language=en", L"one|%uh%|two", L"1 One|2 two|."},
         {L"pre;Language=en", L"two|%uh%|hundred", L"200 Two%20hundred|."},
+        {L";Language=en", L"seven|point|<->|five|three", L"7.53."},
+        {L";Language=en", L"paid|a|<->|hundred|dollars", L"Paid 100 dollars."},
         {L"pre;Language=en", L"six||dogs|twenty", L"Six 6|.|___|Dogs|20 twenty|."},
         {L"pre;Language=en;IndependentTokenList=hundred", L"two|hundred", L"Two 2|hundred|."},
         {L"pre;Language=en;NumberTranslationEnabled=0", L"six", L"Six|."},
