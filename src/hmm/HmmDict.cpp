@@ -72,7 +72,7 @@ void HmmDict::registerNeighbours(int entry) {
     multiplexer->leftProjector->registerInst(dict->getLastInst(entry));
 }
 
-void HmmDict::updateExistingHmmSequences() {
+void HmmDict::updateExistingHmmSequences() try {
     InstProjector& left = *multiplexer->leftProjector;
     InstProjector& right = *multiplexer->rightProjector;
     const int oldL = left.getClassN();
@@ -82,11 +82,7 @@ void HmmDict::updateExistingHmmSequences() {
     }
     if (left.getClassN() == oldL && right.getClassN() == oldR) return;
 
-    struct Update {
-        explicit Update(HmmMultiplexer& m) : m(m) { m.beginMultiplexerUpdate(); }
-        ~Update() { m.finishMultiplexerUpdate(); }
-        HmmMultiplexer& m;
-    } update(*multiplexer);
+    multiplexer->beginMultiplexerUpdate();
     Array<int> stubs;
     Array<unsigned short> units;
     Array<int> sequence;
@@ -110,13 +106,18 @@ void HmmDict::updateExistingHmmSequences() {
         }
         setSequence(e, sequence);
     }
-    if (left.getClassN() == oldL) return;
+    if (left.getClassN() == oldL) stubs.resize(0);
     for (int e : stubs) {
         dict->getPron(e, units);
         getHmmArray(e, sequence);
         multiplexer->updateStubPart2(units, sequence.begin(), oldR, oldL);
         setSequence(e, sequence);
     }
+    multiplexer->finishMultiplexerUpdate();
+} catch (...) {
+    // Memory ran out. Words that lack some of the new neighbours would be read past their ends.
+    clear();
+    throw;
 }
 
 void HmmDict::map(int entry, Array<unsigned short>& units) {
