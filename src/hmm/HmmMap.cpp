@@ -8,8 +8,9 @@ namespace {
 
 /// Leaves only the units that an inducer looks at: so many to the left and to the right.
 FlatContext cut(FlatContext context, int left, int right) {
-    for (int o = -context.width_; o < -left; ++o) context.unitAt(o) = InstIndexNULL;
-    for (int o = context.width_; o > right; --o) context.unitAt(o) = InstIndexNULL;
+    for (int o = -context.width_; o <= context.width_; ++o) {
+        if (o < -left || o > right) context.unitAt(o) = InstIndexNULL;
+    }
     return context;
 }
 FlatContext cut(const Context* context, int left, int right) {
