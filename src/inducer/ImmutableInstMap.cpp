@@ -182,6 +182,8 @@ unsigned short ImmutableInstMap::forDesc(const String& desc, unsigned short sepa
             return u;
         }
     }
+    // If memory runs out, no name may stay without values.
+    if (values_.capacity() - values_.size() < attribN) values_.increaseCapacity_();
     const unsigned short unit = instNames_.put(desc);
     for (unsigned char value : row) values_.pushBack(value);
     return unit;
