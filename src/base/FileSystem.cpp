@@ -352,8 +352,9 @@ String FileSystem::createTempFile(const String& prefix, const String& suffix,
             ::close(file);
             return name;
         }
-        if (errno != EEXIST) {
-            QEL_THROW(IOException, String("cannot open file '") + name + "' in mode wb");
+        if (const int error = errno; error != EEXIST) {
+            QEL_THROW(IOException,
+                      "cannot create a file in '" + directory + "': " + std::strerror(error));
         }
     }
 }
