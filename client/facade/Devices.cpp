@@ -320,9 +320,11 @@ int Devices::updateSegmenterProperties(const void* data, int byteCount) {
     if (segmenterType_ != "G2") return -2;
     NoiseLevelAnalyzer analyzer;
     bool isOpen = true;
+    // The recorder's thread, on which the host hears of its end, can't wait for new sound.
+    const bool isTaken = isBusy() || state_.events.getRole() == CallMark::Recorder;
     if (data && byteCount > 0) {
         analyzer.audioRecorded(data, byteCount);
-    } else if (!isBusy()) {
+    } else if (!isTaken) {
         // The queue takes this for a recording, so that no other one begins meanwhile.
         const auto device = allocateRecorder();
         state_.queue.advance(AudioEvent::RecorderAsked);
@@ -345,11 +347,11 @@ int Devices::updateSegmenterProperties(const void* data, int byteCount) {
     const int level = analyzer.getLevel();
     if (level == -1 && isOpen) {
         state_.log.report("WARNING: can't measure the noise [",
-                          isBusy() ? "already recording or feeding" : "too little sound", "]");
+                          isTaken ? "already recording or feeding" : "too little sound", "]");
     }
     // During a recording, properties for a quiet room would wait for the next one, which may be
     // noisy.
-    if (level == -1 && isBusy()) return level;
+    if (level == -1 && isTaken) return level;
     allocateSegmenter();
     addProperties(propertiesForNoise(level));
     if (level >= 0 && level <= 20) addProperties(noiseLevelProperties_[level]);
