@@ -244,7 +244,7 @@ void RecorderDevice::capture(int id, IRecorderListener* listener) {
                 device_.read(samples, recorded_ ? kDeviceBlockSize : blockSize - block.size());
             if (status < 0) handOver();
             if (status == WaveInDevice::kLostSound && listener) listener->lostSound();
-            watch(id, status, !samples.empty(), listener);
+            watch(id, status, !samples.empty() || status == WaveInDevice::kLostSound, listener);
             convert(samples, block);
             if (block.size() >= blockSize) handOver();
         } catch (...) {
