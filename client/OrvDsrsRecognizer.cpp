@@ -211,6 +211,7 @@ bool OrvDsrsRecognizer::allocate(const char* fileName) {
     return m_->loader.load(fileName);
 }
 bool OrvDsrsRecognizer::allocate(IRecognizer* recognizer, const char* directory) {
+    if (!recognizer || !directory) return false;
     const std::lock_guard api(m_->apiMutex);
     return m_->loader.adopt(recognizer, directory);
 }

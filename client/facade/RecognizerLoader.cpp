@@ -83,7 +83,7 @@ bool RecognizerLoader::take(LoadedRecognizer& loaded, const String& directory) {
         state_.log.report("ERROR: can't ", failure, " [", MessageLog::currentMessage(), "]");
         if (failure == kProfiles) {
             state_.log.report("WARNING: can't use profiles in ",
-                              state_.profiles.getProfilePathName(),
+                              state_.profiles.getPath(),
                               " [make it writable, copy __root.rcd from the recognizer's profiles "
                               "there, or choose another directory by setProfilePathName]");
         }

@@ -24,6 +24,7 @@ public:
 
     /// Null while it isn't known. Valid until the next call.
     const char* getProfilePathName();
+    const QEL::String& getPath() const { return path_; }
     /// Sets the directory, "" for the one beside the recognizer. Opens the store there at once when
     /// a recognizer is loaded.
     int setProfilePathName(const char* path, bool isLoaded);
