@@ -79,9 +79,8 @@ public:
     /// for each utterance.
     int setCompleteTimeout(int ms);
     int getCompleteTimeout() const;
-    /// Sets the cost of `<GARBAGE>`, which stands for any speech; the default is 6. With a higher
-    /// cost, phrases are preferred to it more often. 3 is better for a single phrase among other
-    /// speech, such as a wake word.
+    /// Sets the cost of `<GARBAGE>`, which stands for any speech; the recognizers that ship set 2.
+    /// With a higher cost, phrases are preferred to it more often.
     int setWildcardModelPenalty(float x);
     float getWildcardModelPenalty() const;
     int setMode(int bits);
@@ -108,7 +107,8 @@ public:
     int getTargetResponseTime() const;
     int setTargetDecodingRate(float x);
     float getTargetDecodingRate() const;
-    /// Sets the text that replaces words like "%wildcard%" in results. With " ", they are left out.
+    /// Sets the text that replaces words like "%wildcard%" in results. With " ", they are left out
+    /// of accepted ones.
     int setUnifiedFillerToken(const char* text);
     const char* getUnifiedFillerToken();
     /// Sets whether recording stops after each utterance.
@@ -134,9 +134,9 @@ public:
     const char* getSegmenterProperties();
     /// Measures the noise and adapts the segmenter to it. The noise is that of the samples, or that
     /// of the room if `data` is null. Returns the noise level from 0 to 20, -1 when it can't be
-    /// measured (as in the room during a recording), or -2 for segmenters other than G2. If the
-    /// level is 0, set the properties "volumeFactor100=800 smoothingTime=80": then speech is also
-    /// found when it is 9 dB quieter.
+    /// measured (as in the room during a recording, or in the callback that hears of its end), or
+    /// -2 for segmenters other than G2. If the level is 0, set the properties "volumeFactor100=800
+    /// smoothingTime=80": then speech is also found when it is 9 dB quieter.
     int updateSegmenterProperties(const void* data, int byteCount);
     int setProperties(const char* text);
     const char* getProperties();

@@ -43,7 +43,7 @@ enum {
     ORV_RECORDER_SUSPENDED = 3, /* body: the recorder's error code */
     ORV_UTTERANCE_STARTED = 4,  /* body: the time in milliseconds */
     ORV_UTTERANCE_ENDED = 5,    /* body: the time in milliseconds */
-    ORV_UTTERANCE_TOO_LONG = 6,
+    ORV_UTTERANCE_TOO_LONG = 6, /* what follows is lost until the next pause */
     ORV_UTTERANCE_TOO_LOUD = 7,
     ORV_RESULT_CREATED = 8,
     ORV_RESULT_UPDATED = 9,   /* body: the words so far */
@@ -94,8 +94,8 @@ typedef int ORV_RESULT_STATE;
    While utterances are logged, byte 1 and the name of the file follow in both.
 
    ORV_RESULT_UPDATED: the words so far, which may still change. With ORV_MODE_UPDATED_FINAL, words
-   that can't change any more are marked: U+3009 stands before them the first time, U+300B from then
-   on. */
+   of free text that can't change any more are marked: U+3009 stands before them the first time,
+   U+300B from then on. */
 
 /* The bits of `orvSetMode`: what is recognized and what results have. At first RECOGNIZE, RESULTS,
    ALTERNATIVES, CONFIDENCES and TIMES are set. A change counts from the next utterance on. */
@@ -304,8 +304,8 @@ int orvGetBufferedUtteranceCount(void* handle);
 /* These tell about the latest sound. `orvGetVolume` returns its volume, `orvGetThreshold` the
    volume from which on sound counts as speech. `orvGetSNR` returns, in decibels, how much louder
    speech is than noise (kind 0), the level of speech (1) or that of noise (2); with kind 3, it
-   returns the number of clipped samples. The levels are -2147483648 before there was any speech or
-   noise. */
+   returns how many samples are near the loudest one, and perhaps clipped. The levels are
+   -2147483648 before there was any speech or noise. */
 int orvGetVolume(void* handle);
 int orvGetSNR(void* handle, int kind);
 int orvGetThreshold(void* handle);
@@ -313,8 +313,8 @@ int orvGetThreshold(void* handle);
    `multiThread` 0, once for each ORV_UTTERANCE_ENDED, even if the utterance was cancelled. It also
    answers 1 when there is none. */
 int orvDecode(void* handle);
-/* Ends the recognition of an utterance at once. The words up to then may still be accepted. Refuses
-   while sound is recorded or fed. */
+/* Ends the recognition of an utterance at once. The words up to then may still be accepted. Other
+   utterances that wait get no result. Refuses while sound is recorded or fed. */
 int orvCancelRecognizing(void* handle);
 /* Waits for this time. Answers 0, or -1 when a signal ended the wait. */
 int orvSleep(int ms);
