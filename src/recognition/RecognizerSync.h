@@ -149,6 +149,7 @@ private:
     bool feedBatch(int lookAhead);
     void startFeeding(int lookAhead);
     void forgetSilence();
+    Ref<Properties> raiseAboveSilence() const;
     /// Compares the contexts. Returns whether the utterance is over.
     bool checkDecoders();
     void revivePrunedContexts(int fillerFrameN);
@@ -165,6 +166,7 @@ private:
     Ref<DbUserProfile> profile_;
     /// The front end's data about the speaker at the beginning of the last utterance.
     Ref<Properties> formerStatistics_;
+    Ref<Properties> start_;  ///< From where the front end goes on since the last silence.
     Ref<Dict> fillerDict_;
     Ref<PronBuilder> defaultPronBuilder_;
     Ref<RejectionModel> defaultRejectionModel_;

@@ -16,6 +16,24 @@ constexpr int kAllFrames = 3600000;
 /// The contexts are compared every so many frames.
 constexpr int kCheckInterval = 10;
 
+// What the front end has learnt of the speaker's cepstra: their mean, over so many frames.
+constexpr const char* kMean = "cep.mean";
+constexpr const char* kMeanFrameN = "cep.meanFrameN";
+/// How far the mean loudness of speech lies above silence, at least.
+constexpr const char* kAboveSilence = "cep.aboveSilence";
+
+struct Loudness {
+    explicit Loudness(const Properties& statistics) {
+        const Ref<Property> property = statistics.getProperty(kMean);
+        const auto* const vector = dynamicCast<PropertyVectorFloat>(property);
+        if (!vector || vector->getValue().size() == 0 || !statistics.hasInt(kMeanFrameN)) return;
+        mean = vector->getValue()[0];
+        frameN = static_cast<float>(statistics.getInt(kMeanFrameN));
+    }
+    float mean = 0;
+    float frameN = 0;
+};
+
 void logHypo(const Hypo& hypo) {
     *Log::getInfo() << hypo.getScore().toFloat() << "   FSM= " << hypo.getCost().toFloat()
                     << "   FINAL= " << hypo.finalCost.toFloat() << "\n";
@@ -116,6 +134,7 @@ void RecognizerSync::prepareDecoding() {
     decodeStartMs_ = getProcessedAudioTime();
     formerStatistics_ = profile_ ? profile_->getFeatureProperties() : nullptr;
     if (formerStatistics_ && feature_) feature_->updateProfile(formerStatistics_.get());
+    start_ = formerStatistics_;
     hasWildcardDecoder_ = false;
     utteranceFrameX_ = 0;
     arbiter_.beginUtterance();
@@ -365,7 +384,7 @@ void RecognizerSync::finishUtterance() {
 // --- Every tenth frame
 
 /// Takes back what the front end has learnt from silence before the first word, since that tells
-/// nothing about the speaker.
+/// nothing about the speaker, but for how loud he must be at least.
 void RecognizerSync::forgetSilence() {
     if (silenceModelIndex_ == INDEXNULL || !formerStatistics_) return;
     std::int64_t best = WORSTSCORE.raw();
@@ -381,7 +400,30 @@ void RecognizerSync::forgetSilence() {
     const std::int64_t lead = silenceCost_ - best;
     if (lead > leastLead_) return;
     leastLead_ = lead;
-    feature_->setProfile(formerStatistics_.get());
+    start_ = raiseAboveSilence();
+    feature_->setProfile(start_.get());
+}
+
+/// Speech is louder than the silence before it. So while nobody is known, the mean loudness from
+/// which the front end starts has to lie above that: else noise passes for speech. The recognizer
+/// tells how far. Returns the statistics to start from.
+Ref<Properties> RecognizerSync::raiseAboveSilence() const {
+    const Ref<Properties> trained = recognizerProfile_->getFeatureProperties();
+    if (!trained || !trained->hasFloat(kAboveSilence)) return formerStatistics_;
+    const Ref<Properties> now = start_->copy();
+    feature_->updateProfile(now.get());
+    const Loudness before(*start_);
+    const Loudness after(*now);
+    const float heardN = after.frameN - before.frameN;
+    if (!(heardN > 0) || before.frameN > Loudness(*trained).frameN) return formerStatistics_;
+    const float silence = (after.mean * after.frameN - before.mean * before.frameN) / heardN;
+    const float least = silence + trained->getFloat(kAboveSilence);
+    if (Loudness(*formerStatistics_).mean >= least) return formerStatistics_;
+    const Ref<Properties> raised = formerStatistics_->copy();
+    Vector<float> mean = raised->get<PropertyVectorFloat>(kMean)->getValue();
+    mean[0] = least;
+    raised->setProperty(Ref(new PropertyVectorFloat(kMean, mean)).get());
+    return raised;
 }
 
 bool RecognizerSync::checkDecoders() {
