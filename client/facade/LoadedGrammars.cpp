@@ -379,14 +379,10 @@ void LoadedGrammars::reportMistakes(const IRuleGrammar& grammar, const String& s
     if (!hasPublicRule(grammar)) log_.report("WARNING: grammar has no public rule: ", source);
 }
 
-/// When the host has enabled some rules of a grammar by themselves, only these stay enabled after
-/// it was read again.
-void LoadedGrammars::keepSwitchedOff(IRuleGrammar& earlier, IRuleGrammar& grammar) {
-    const std::vector<String> before = EnabledRules(earlier).names;
-    earlier.setEnabled(true);
-    if (before == EnabledRules(earlier).names) return;
+/// Rules that the host has switched off stay so after their grammar was read again.
+void LoadedGrammars::keepSwitchedOff(const IRuleGrammar& earlier, IRuleGrammar& grammar) {
     for (const String& rule : EnabledRules(grammar).names) {
-        if (std::find(before.begin(), before.end(), rule) == before.end()) {
+        if (earlier.isRuleDefined(rule) && earlier.isRulePublic(rule) && !earlier.isEnabled(rule)) {
             grammar.setEnabled(rule, false);
         }
     }

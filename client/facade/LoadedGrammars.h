@@ -75,7 +75,7 @@ private:
     /// machine, which begins at states such as "-#1#2" names. False when there is neither.
     bool useOtherDecoder(const QEL::String& source);
     void enable(const EnabledRules& rules);
-    static void keepSwitchedOff(QEL::IRuleGrammar& earlier, QEL::IRuleGrammar& grammar);
+    static void keepSwitchedOff(const QEL::IRuleGrammar& earlier, QEL::IRuleGrammar& grammar);
 
     const MessageLog& log_;
     LoadedRecognizer& engine_;

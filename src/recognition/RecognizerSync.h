@@ -149,7 +149,7 @@ private:
     bool feedBatch(int lookAhead);
     void startFeeding(int lookAhead);
     void forgetSilence();
-    Ref<Properties> raiseAboveSilence() const;
+    Ref<Properties> raiseAboveSilence();
     /// Compares the contexts. Returns whether the utterance is over.
     bool checkDecoders();
     void revivePrunedContexts(int fillerFrameN);
@@ -166,7 +166,8 @@ private:
     Ref<DbUserProfile> profile_;
     /// The front end's data about the speaker at the beginning of the last utterance.
     Ref<Properties> formerStatistics_;
-    Ref<Properties> start_;  ///< From where the front end goes on since the last silence.
+    Ref<Properties> start_;      ///< From where the front end goes on since the last silence.
+    float silenceLoudness_ = 0;  ///< The lowest so far in this utterance.
     Ref<Dict> fillerDict_;
     Ref<PronBuilder> defaultPronBuilder_;
     Ref<RejectionModel> defaultRejectionModel_;

@@ -1,6 +1,7 @@
 // Decoding: how the recognizer and its contexts go through an utterance.
 
 #include <algorithm>
+#include <limits>
 
 #include "base/Exception.h"
 #include "base/Log.h"
@@ -135,6 +136,7 @@ void RecognizerSync::prepareDecoding() {
     formerStatistics_ = profile_ ? profile_->getFeatureProperties() : nullptr;
     if (formerStatistics_ && feature_) feature_->updateProfile(formerStatistics_.get());
     start_ = formerStatistics_;
+    silenceLoudness_ = std::numeric_limits<float>::max();
     hasWildcardDecoder_ = false;
     utteranceFrameX_ = 0;
     arbiter_.beginUtterance();
@@ -407,17 +409,20 @@ void RecognizerSync::forgetSilence() {
 /// Speech is louder than the silence before it. So while nobody is known, the mean loudness from
 /// which the front end starts has to lie above that: else noise passes for speech. The recognizer
 /// tells how far. Returns the statistics to start from.
-Ref<Properties> RecognizerSync::raiseAboveSilence() const {
+Ref<Properties> RecognizerSync::raiseAboveSilence() {
     const Ref<Properties> trained = recognizerProfile_->getFeatureProperties();
     if (!trained || !trained->hasFloat(kAboveSilence)) return formerStatistics_;
+    const Loudness before(*start_);
+    if (before.frameN > Loudness(*trained).frameN) return formerStatistics_;
     const Ref<Properties> now = start_->copy();
     feature_->updateProfile(now.get());
-    const Loudness before(*start_);
     const Loudness after(*now);
     const float heardN = after.frameN - before.frameN;
-    if (!(heardN > 0) || before.frameN > Loudness(*trained).frameN) return formerStatistics_;
-    const float silence = (after.mean * after.frameN - before.mean * before.frameN) / heardN;
-    const float least = silence + trained->getFloat(kAboveSilence);
+    if (!(heardN > 0)) return formerStatistics_;
+    // The front end is ahead of the search, so the latest frames may be speech already.
+    silenceLoudness_ = std::min(silenceLoudness_,
+                                (after.mean * after.frameN - before.mean * before.frameN) / heardN);
+    const float least = silenceLoudness_ + trained->getFloat(kAboveSilence);
     if (Loudness(*formerStatistics_).mean >= least) return formerStatistics_;
     const Ref<Properties> raised = formerStatistics_->copy();
     Vector<float> mean = raised->get<PropertyVectorFloat>(kMean)->getValue();

@@ -207,16 +207,15 @@ TEST_F(RuleGrammarsTest, readAgainHearsTheSameRules) {
         directory_.write("g.jsgf", "#JSGF V1.0; grammar g; public <a> = one; public <b> = two;");
     ASSERT_EQ(grammars_.set(file.c_str(), When::Now), 1);
     ASSERT_EQ(grammars_.setEnabled("g", "b", false, When::Now), 1);
-    directory_.write("g.jsgf", "#JSGF V1.0; grammar g; public <a> = three; public <b> = two;");
+    directory_.write(
+        "g.jsgf",
+        "#JSGF V1.0; grammar g; public <a> = three; public <b> = two; public <c> = four;");
     ASSERT_EQ(grammars_.add(file.c_str(), When::Now), 1);
     const auto isEnabled = [&](const char* rule) {
         return engine_.grammar->getGrammarSet()->getGrammar("g")->isEnabled(rule);
     };
     EXPECT_TRUE(isEnabled("a"));
     EXPECT_FALSE(isEnabled("b"));
-    // Without any of these rules, it would be deaf.
-    directory_.write("g.jsgf", "#JSGF V1.0; grammar g; public <c> = four;");
-    ASSERT_EQ(grammars_.add(file.c_str(), When::Now), 1);
     EXPECT_TRUE(isEnabled("c"));
 }
 
@@ -229,7 +228,8 @@ TEST_F(RuleGrammarsTest, readAgainWithAMistakeStaysAsItWas) {
     EXPECT_EQ(grammars_.add(file.c_str(), When::Now), 0);
     EXPECT_TRUE(grammars_.prepare());
     EXPECT_TRUE(engine_.grammarActive);
-    EXPECT_TRUE(engine_.grammar->getGrammarSet()->getGrammar(("file:" + file).c_str())->isEnabled());
+    EXPECT_TRUE(
+        engine_.grammar->getGrammarSet()->getGrammar(("file:" + file).c_str())->isEnabled());
 }
 
 TEST_F(RuleGrammarsTest, knowsEachGrammarWhileOthersComeAndGo) {
