@@ -40,9 +40,9 @@ inline constexpr float kFollowingMass = 10;
 inline constexpr float kGreatestFollowingMass = 400;
 
 /// How far the mean of the first cepstrum lies above that of the silence before the first word, at
-/// least: 7 dB. Strangers' phrases in noise have a fifth fewer errors than without it; with 80,
-/// quiet words in loud noise get lost.
-inline constexpr float kAboveSilence = 40;
+/// least: 10 dB. Strangers' phrases and words in noise have a sixth fewer errors than without it,
+/// and hardly more with 40 or 70.
+inline constexpr float kAboveSilence = 55;
 
 inline Vector<float> vectorOf(const std::vector<float>& values) {
     Vector<float> v(static_cast<unsigned>(values.size()));
