@@ -412,8 +412,9 @@ void RecognizerSync::forgetSilence() {
 Ref<Properties> RecognizerSync::raiseAboveSilence() {
     const Ref<Properties> trained = recognizerProfile_->getFeatureProperties();
     if (!trained || !trained->hasFloat(kAboveSilence)) return formerStatistics_;
+    const Loudness usual(*trained);
     const Loudness before(*start_);
-    if (before.frameN > Loudness(*trained).frameN) return formerStatistics_;
+    if (before.frameN > usual.frameN) return formerStatistics_;
     const Ref<Properties> now = start_->copy();
     feature_->updateProfile(now.get());
     const Loudness after(*now);
@@ -422,7 +423,8 @@ Ref<Properties> RecognizerSync::raiseAboveSilence() {
     // The front end is ahead of the search, so the latest frames may be speech already.
     silenceLoudness_ = std::min(silenceLoudness_,
                                 (after.mean * after.frameN - before.mean * before.frameN) / heardN);
-    const float least = silenceLoudness_ + trained->getFloat(kAboveSilence);
+    // What is louder than most speech may be a click or the first word.
+    const float least = std::min(silenceLoudness_, usual.mean) + trained->getFloat(kAboveSilence);
     if (Loudness(*formerStatistics_).mean >= least) return formerStatistics_;
     const Ref<Properties> raised = formerStatistics_->copy();
     Vector<float> mean = raised->get<PropertyVectorFloat>(kMean)->getValue();
