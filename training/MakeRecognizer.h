@@ -40,7 +40,7 @@ inline constexpr float kFollowingMass = 10;
 inline constexpr float kGreatestFollowingMass = 400;
 
 /// How far the mean of the first cepstrum lies above that of the silence before the first word, at
-/// least: 10 dB. Strangers' phrases and words in noise have a sixth fewer errors than without it,
+/// least: 10 dB. Strangers' phrases and words in noise have up to a sixth fewer errors with it,
 /// and hardly more with 40 or 70.
 inline constexpr float kAboveSilence = 55;
 
