@@ -51,7 +51,7 @@ void trustLess(Properties& learnt, const Properties& trained) {
     for (const String& key : trained.getKeys()) {
         if (!key.endsWith("meanFrameN") || !learnt.isDefined(key)) continue;
         const int n = learnt.getInt(key);
-        learnt.setProperty(key, std::min(n, std::max(n / 2, trained.getInt(key))));
+        learnt.setProperty(key, std::min(n, std::max({n / 2, trained.getInt(key), 1})));
     }
 }
 
