@@ -27,9 +27,9 @@ namespace {
 
 using namespace training;
 
-constexpr int kVersionN = kInMusic + 1;
-constexpr int kReaderN = 8;
-constexpr int kWithoutSpeechN = 2;
+// Few versions are enough, since there are many people.
+constexpr int kVersionN = 8;
+constexpr int kReaderN = 2;
 
 std::vector<short> cepstraOf(const std::vector<short>& samples) {
     const QEL::Ref<QEL::Feature> cepstra = makeCepstra(kFrameCepstrumN);
@@ -67,8 +67,9 @@ std::vector<Version> listVersions(const std::vector<Voice>& people) {
             }
         };
         add(0, kVersionN, all.size());
+        add(kInMusic, 1, all.size());
         if (isReader(all[0])) add(kFirstReader, kReaderN, all.size());
-        add(kFirstWithoutSpeech, kWithoutSpeechN, 1);
+        add(kFirstWithoutSpeech, 1, 1);
     }
     return versions;
 }
