@@ -191,8 +191,7 @@ void Devices::addProperties(const std::string& text) {
     const auto words = splitProperties(fromHost(text.c_str()));
     for (int i = 0; i + 1 < words.size(); i += 2) {
         if (!words[i + 1].isNull()) continue;
-        state_.log.report("WARNING: can't set segmenter property: ", words[i],
-                          " [without a value]");
+        state_.log.report("WARNING: can't set segmenter property: ", describeRefused(words, i, ""));
     }
     updateSegmenter();
 }
@@ -222,8 +221,8 @@ void Devices::giveWaiting(ISegmenter& segmenter) {
     for (int i = 0; i + 1 < given.size(); i += 2) {
         const auto reason = whyRefused(known, given[i], given[i + 1]);
         if (!reason) continue;
-        state_.log.report("WARNING: can't set segmenter property: ", given[i], "=", given[i + 1],
-                          " [", *reason, "]");
+        state_.log.report("WARNING: can't set segmenter property: ",
+                          describeRefused(given, i, segmenter.getProperties()), " [", *reason, "]");
         // Kept, since another type of segmenter may take it. But it doesn't replace a value that
         // was taken before.
         const std::string name = toHost(given[i]);

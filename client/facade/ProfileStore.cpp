@@ -78,15 +78,20 @@ bool isDamaged(const Db& store, const String& name) {
     }
 }
 
-/// All profiles inherit from one record, which a new store lacks. A damaged one, without which
-/// nothing could be heard at all, is put aside.
+/// Makes room for a new record. The damaged one is kept, since it may hold what nobody else knows.
+bool putAside(const String& file, const MessageLog& log) {
+    const String kept = file + ".damaged";
+    if (!FileSystem::rename(file, kept)) return false;
+    log.report("WARNING: damaged record, a new one takes its place: ", file, " [kept as ", kept,
+               "]");
+    return true;
+}
+
+/// All profiles inherit from one record, which a new store lacks. Without it, or with a damaged
+/// one, nothing could be heard at all.
 void createRootProfile(const String& path, const MessageLog& log) {
     Db store(path);
-    if (isDamaged(store, kRootProfile)) {
-        const String file = store.getFileName(kRootProfile);
-        if (!FileSystem::rename(file, file + ".damaged")) return;
-        log.report("WARNING: put damaged record aside, a new one takes its place: ", file);
-    }
+    if (isDamaged(store, kRootProfile) && !putAside(store.getFileName(kRootProfile), log)) return;
     if (store.hasRecord(kRootProfile)) return;
     const Ref<DbUserProfile> root(new DbUserProfile(kRootProfile, true));
     store.put(root.get());
@@ -215,7 +220,8 @@ Ref<IUserProfile> ProfileStore::withNewerParts(const Ref<IUserProfile>& profile,
             record.parts.takeUnchanged(*result, *other);
         }
     } catch (...) {
-        if (MessageLog::isMemoryShort()) throw;  // A damaged record is replaced.
+        if (MessageLog::isMemoryShort()) throw;
+        putAside(store.getFileName(key_), log_);
     }
     return new UserProfile(result.get());
 }

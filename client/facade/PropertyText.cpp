@@ -1,7 +1,8 @@
 #include "client/facade/PropertyText.h"
 
-#include <string>
 #include <string_view>
+
+#include "client/facade/HostText.h"
 
 namespace ORV {
 
@@ -67,6 +68,17 @@ Array<String> splitProperties(const String& text) {
     }
     if (state != Start) emit();
     return items;
+}
+
+std::string describeRefused(const Array<String>& items, int i, const std::string& known) {
+    const std::string name = toHost(items[i]);
+    const Array<String> told = splitProperties(fromHost(known.c_str()));
+    for (int k = 0; k < told.size(); k += 2) {
+        if (told[k] == items[i]) return name + '=' + toHost(items[i + 1]);
+    }
+    const bool isWhole = items[i + 1].length() > 0 && (i == 0 || items[i - 1].length() > 0);
+    if (isWhole) return name + "=***";
+    return "item " + std::to_string(i / 2 + 1) + " [write name=value, without blanks]";
 }
 
 Array<String> splitText(const String& text, unsigned short separator) {

@@ -1,7 +1,5 @@
 #include "client/facade/ServerLink.h"
 
-#include <strings.h>
-
 #include <algorithm>
 #include <memory>
 #include <optional>
@@ -55,11 +53,9 @@ bool ServerLink::setServerProperties(const char* text, int samplesPerSec) {
     const auto items = splitProperties(fromHost(text));
     bool areTaken = true;
     for (int i = 0; i + 1 < items.size(); i += 2) {
-        const std::string name = toHost(items[i]);
-        if (settings_.set(name, items[i + 1], samplesPerSec)) continue;
-        const bool isSecret = strcasecmp(name.c_str(), "password") == 0;
-        log_.report("ERROR: can't set server property: ", name, "=",
-                    isSecret ? "***" : Connector::maskCredentials(toHost(items[i + 1]).c_str()));
+        if (settings_.set(toHost(items[i]), items[i + 1], samplesPerSec)) continue;
+        log_.report("ERROR: can't set server property: ",
+                    describeRefused(items, i, settings_.toText()));
         areTaken = false;
     }
     return areTaken;

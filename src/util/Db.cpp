@@ -1,5 +1,7 @@
 #include "util/Db.h"
 
+#include <zlib.h>
+
 #include <cstring>
 
 #include "base/Exception.h"
@@ -11,6 +13,58 @@ namespace QEL {
 namespace {
 
 constexpr char kSuffix[] = ".rcd";
+/// Begins the length of a class name in its long form, which readers take for short names, too. In
+/// a record, it says that a checksum follows the object. Without one, a voice that failing flash
+/// has changed would mostly be readable, and leave the recognizer deaf.
+constexpr char kLongLength[] = {'L', 0, 0};
+/// The checksum of any bytes with their own checksum behind them.
+constexpr uLong kSumOfWhole = 0x2144DF1C;
+
+uLong addToSum(uLong sum, const char* bytes, unsigned int n) {
+    return crc32(sum, reinterpret_cast<const Bytef*>(bytes), n);
+}
+
+/// Writes one record with its checksum.
+class RecordOutputStream : public IOutputStream {
+public:
+    explicit RecordOutputStream(IOutputStream* file) : file_(file) {}
+
+    using IOutputStream::write;
+    void write(const char* bytes, unsigned int n) override {
+        // The first two items are the tags of the object and of its class name.
+        if (++itemN_ == 2) {
+            bytes = kLongLength;
+            n = sizeof kLongLength;
+        }
+        sum_ = addToSum(sum_, bytes, n);
+        file_->write(bytes, n);
+    }
+    void flush() override { file_->flush(); }
+    /// Ends the record. The file stays open.
+    void close() override {
+        for (int shift = 0; shift < 32; shift += 8) {
+            const char byte = static_cast<char>(sum_ >> shift);
+            file_->write(&byte, 1);
+        }
+    }
+
+private:
+    IOutputStream* const file_;
+    int itemN_ = 0;
+    uLong sum_ = 0;
+};
+
+/// Whether a record differs from what was written. Those of older versions have no checksum.
+bool isDamaged(IInputStream* in) {
+    char bytes[4096];
+    int n = in->read(bytes, sizeof bytes);
+    if (n < 2 || bytes[1] != kLongLength[0]) return false;
+    uLong sum = 0;
+    for (; n > 0; n = in->read(bytes, sizeof bytes)) {
+        sum = addToSum(sum, bytes, static_cast<unsigned int>(n));
+    }
+    return sum != kSumOfWhole;
+}
 
 }  // namespace
 
@@ -45,6 +99,9 @@ Ref<ObjectInputStream> Db::getStream(const String& key) const {
 }
 
 Ref<DbRecord> Db::get(const String& key) const {
+    if (isDamaged(getStream(key).get())) {
+        QEL_THROW(IOException, "damaged record, delete it or put back a copy: " + getFileName(key));
+    }
     Ref<DbRecord> record;
     read(getStream(key).get(), record);
     return record;
@@ -53,7 +110,9 @@ Ref<DbRecord> Db::get(const String& key) const {
 void Db::put(DbRecord* record) {
     if (!record) QEL_THROW(IllegalArgumentException, "Db::put: null record");
     FileSystem::replaceFile(getFileName(record->getKey()), [&](IOutputStream* file) {
-        ObjectOutputStream::construct(file)->writeReference(record);
+        const Ref<RecordOutputStream> out(new RecordOutputStream(file));
+        ObjectOutputStream::construct(out.get())->writeReference(record);
+        out->close();
     });
 }
 

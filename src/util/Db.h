@@ -21,9 +21,10 @@ public:
     bool hasRecord(const String& key) const;
     /// A stream that is about to read the record.
     Ref<ObjectInputStream> getStream(const String& key) const;
+    /// Throws when the file isn't as `put` wrote it.
     Ref<DbRecord> get(const String& key) const;
-    /// Stores a record under its own key. An older record with this key stays whole until the new
-    /// one is complete.
+    /// Stores a record under its own key, and a checksum behind it. An older record with this key
+    /// stays whole until the new one is complete.
     void put(DbRecord* record);
     /// Removes a record. False when there was none.
     bool remove(const String& key);

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <filesystem>
 
 #include "base/StreamBytes.h"
@@ -133,6 +134,38 @@ TEST_F(DbTest, survivesDamagedFiles) {
     });
     dir_.write("s.rcd", whole.substr(0, whole.size() / 2));
     EXPECT_THROW(db.get("s"), IOException);
+}
+
+// A voice is little else than numbers, so most damage leaves it readable.
+TEST_F(DbTest, refusesRecordsWithDamagedBlocks) {
+    Db db(dir_.path().c_str());
+    const Ref<DbRecord> voice = recordOf("v", 1);
+    Vector<float> numbers(3000);
+    std::fill(numbers.begin(), numbers.end(), 1.5f);
+    voice->setProperty(Ref<Property>(new PropertyVectorFloat("mean", numbers)).get());
+    db.put(voice.get());
+    const std::string whole = dir_.read("v.rcd");
+    const auto refuses = [&](const std::string& damaged) {
+        dir_.write("v.rcd", damaged);
+        EXPECT_THROW(db.get("v"), Exception);
+    };
+    for (const std::size_t size : {512, 4096}) {
+        for (std::size_t at = 0; at < whole.size(); at += size) {
+            const std::size_t n = std::min(size, whole.size() - at);
+            for (const char byte : {'\0', '\xFF'}) {
+                SCOPED_TRACE(at);
+                refuses(std::string(whole).replace(at, n, n, byte));
+            }
+        }
+    }
+    for (std::size_t n = 1; n < 10; ++n) refuses(whole.substr(0, whole.size() - n));
+
+    // Older versions write the object alone, and read no further.
+    dir_.write("v.rcd", written([&](ObjectOutputStream* out) { out->writeReference(voice); }));
+    EXPECT_TRUE(db.get("v")->equal(voice.get()));
+    Ref<DbRecord> record;
+    read(streamOver(whole).get(), record);
+    EXPECT_TRUE(record->equal(voice.get()));
 }
 
 TEST_F(DbTest, readsAndWritesTheseBodies) {

@@ -68,7 +68,7 @@ TEST(DevicesTest, WarnsOfSegmentersThatThereAreNot) {
     facade.setSegmenterType("G5");
     EXPECT_EQ(facade.setSegmenterProperties("thresh=1 threshold=low postTime=500"), 1);
     EXPECT_THAT(host.log(), HasSubstr("WARNING: unknown segmenter type: G5 [taken for G2]\n"
-                                      "WARNING: can't set segmenter property: thresh=1 ["));
+                                      "WARNING: can't set segmenter property: thresh=*** ["));
     EXPECT_THAT(host.log(), HasSubstr("property: threshold=low ["));
     EXPECT_THAT(host.log(), Not(HasSubstr("property: postTime")));
     facade.setSegmenterProperties("postTime=-5");

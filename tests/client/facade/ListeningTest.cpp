@@ -1,6 +1,5 @@
 #include <gmock/gmock.h>
 
-#include <cmath>
 #include <random>
 #include <utility>
 
@@ -89,6 +88,7 @@ TEST(Listening, goesOnInTheNextProcess) {
 TEST(Listening, learnsFromTheSpeakerAlone) {
     const TempDir directory;
     Session session(directory / "store");
+    const float untaughtWeight = session.save().back();
     EXPECT_TRUE(session.hear(recording("four-seven-two")));
     const std::vector<float> taught = session.save();
     const struct {
@@ -103,17 +103,15 @@ TEST(Listening, learnsFromTheSpeakerAlone) {
         {"silence", std::string(96000, '\0'), 0.5f, false},
         {"a word after a long pause", noise(6, 30) + recording("nine"), 0.5f, true},
     };
-    float weight = taught.back();
     for (const auto& c : cases) {
         EXPECT_EQ(session.hear(c.sound, c.confidenceLevel), c.isAccepted) << c.what;
         std::vector<float> now = session.save();
         // Perhaps somebody else speaks now, whom the mean doesn't fit.
-        weight = std::max(std::floor(weight / 2), 10.0f);
-        EXPECT_EQ(std::exchange(now.back(), taught.back()), weight) << c.what;
+        EXPECT_EQ(std::exchange(now.back(), taught.back()), untaughtWeight) << c.what;
         EXPECT_THAT(now, Pointwise(FloatNear(0.01f), taught)) << c.what;
     }
     EXPECT_TRUE(session.hear(recording("nine")));
-    EXPECT_GT(session.save().back(), weight);
+    EXPECT_GT(session.save().back(), untaughtWeight);
 }
 
 }  // namespace

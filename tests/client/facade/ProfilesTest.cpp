@@ -5,7 +5,9 @@
 
 #include <chrono>
 #include <filesystem>
+#include <fstream>
 #include <future>
+#include <sstream>
 
 #include "client/facade/Host.h"
 #include "client/facade/ScriptedRecognizer.h"
@@ -123,21 +125,24 @@ TEST(Profiles, letCommandsHearWordsThatWereSetForDictation) {
     EXPECT_THAT(host.waitFor(ORV_RESULT_ACCEPTED).back().body, testing::HasSubstr("foo"));
 }
 
+/// Changes a letter, which leaves the record readable.
+void damageWord(const std::string& file, const std::string& word) {
+    std::stringstream bytes;
+    bytes << std::ifstream(file).rdbuf();
+    const std::size_t at = bytes.str().find(word);
+    ASSERT_NE(at, std::string::npos);
+    std::fstream(file, std::ios::in | std::ios::out).seekp(static_cast<long>(at)).put('?');
+}
+
 TEST(Profiles, saveNothingAfterAFailure) {
     const TempDir directory;
     Session s(directory.path());
     EXPECT_EQ(s.facade.setProfileId("bob"), 1);
+    EXPECT_EQ(s.facade.setProfileWords("Bar bar"), 1);
     EXPECT_EQ(s.facade.saveProfile(), 1);
     EXPECT_EQ(s.facade.setProfileId("ann"), 1);
     EXPECT_EQ(s.facade.setProfileWords("Foo foo"), 1);
-    int damagedN = 0;
-    for (const auto& entry :
-         std::filesystem::recursive_directory_iterator(directory / "profiles")) {
-        if (entry.path().filename().string().find("bob") == std::string::npos) continue;
-        std::ofstream(entry.path()) << "damaged";
-        ++damagedN;
-    }
-    ASSERT_EQ(damagedN, 1);
+    damageWord(directory / "profiles/bob.rcd", "Bar");
     EXPECT_EQ(s.facade.setProfileId("bob"), 0);
     EXPECT_THAT(s.host.log(), testing::HasSubstr("WARNING: damaged profile [delete " +
                                                  (directory / "profiles/bob.rcd") + ","));
@@ -239,6 +244,23 @@ TEST(Profiles, keepWhatOthersHaveSavedSince) {
     EXPECT_EQ(learning.facade.saveProfile(), 1);
     EXPECT_EQ(told.facade.saveProfile(), 1);
     EXPECT_EQ(stored(), std::pair(0, 1));
+}
+
+TEST(Profiles, replaceDamagedOnesByWhatIsInUse) {
+    const TempDir directory;
+    Session told(directory.path()), learning(directory.path());
+    for (Session* s : {&told, &learning}) EXPECT_EQ(s->facade.setProfileId("ann"), 1);
+    EXPECT_EQ(told.facade.setProfileWords("Foo foo"), 1);
+    EXPECT_EQ(told.facade.saveProfile(), 1);
+    const std::string file = directory / "profiles/ann.rcd";
+    damageWord(file, "Foo");
+    learnVoice(learning, 1);
+    EXPECT_EQ(learning.facade.saveProfile(), 1);
+    EXPECT_EQ(storedOfAnn(directory / "profiles"), std::pair(1, 0));
+    EXPECT_TRUE(std::filesystem::exists(file + ".damaged"));
+    EXPECT_THAT(learning.host.log(), testing::HasSubstr("WARNING: damaged record, a new one takes "
+                                                        "its place: " +
+                                                        file));
 }
 
 TEST(Profiles, keepTheLearntSound) {
