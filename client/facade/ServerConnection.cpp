@@ -31,9 +31,7 @@ constexpr const char* kFarewell = "farewell";
 constexpr Loss kLosses[] = {
     {kFarewell, ORV_DISCONNECTED, "Disconnected by force"},
     {"send", ORV_CANNOT_SEND, "Can't send data"},
-    {"send_by_connect", ORV_CANNOT_SEND, "Can't send data for cancelled connecting"},
     {"recv", ORV_CANNOT_RECEIVE, "Can't receive data"},
-    {"recv_by_connect", ORV_CANNOT_RECEIVE, "Can't receive data for cancelled connecting"},
     {"recv_http_server_invalid_response", ORV_CANNOT_RECEIVE,
      "Can't receive data [server doesn't support service id/password]"},
 };
