@@ -142,6 +142,7 @@ void ConnectorTcpHttp2::closeSession() {
     closing_->setTimeoutEnabled(true);
     checkSendingData(FrameTag::Disconnect, 1);
     closing_->post(dsrAddress_, route_, true, sessionId_, "dummy", this);
+    closing_->disconnect();
 }
 
 /// The body is a row of messages, each a type, a separator and a text that ends in NUL.

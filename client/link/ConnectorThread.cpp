@@ -13,6 +13,8 @@ namespace {
 
 constexpr unsigned short kServerPort = 14101;  ///< Used if the host names no port.
 constexpr unsigned kMinJoinMs = 10000;
+/// How often a caller looks whether the link is still there.
+constexpr unsigned kLinkLookMs = 200;
 
 const char* wordOf(int result) {
     switch (result) {
@@ -115,12 +117,12 @@ bool ConnectorThread::sendData(const char* data, int length, bool blocking) {
     const bool isTransmitted = transmit(data, length);
     if (!isTransmitted) lose("send", data[0] == FrameTag::Command);
     if (blocking) {
-        for (unsigned ms; isConnected() && (ms = answerTimeLeft(frameNumber)) > 0;) {
-            if (!news_->wait(ms)) checkTimeout();
+        while (isConnected() && !isAnswered(frameNumber)) {
+            if (!news_->wait(kLinkLookMs)) checkTimeout();
         }
     }
     // An answer counts even if the server has hung up since.
-    const bool isSent = blocking ? answerTimeLeft(frameNumber) == 0 : isConnected();
+    const bool isSent = blocking ? isAnswered(frameNumber) : isConnected();
     log(std::string("sendData() [END] => [") + wordOf(isSent) + "]" +
         (isTransmitted && !isSent ? " (waited, but disconnected)" : ""));
     return isSent;

@@ -177,13 +177,14 @@ TEST_F(ServerConnectionTest, knowsAtOnceThatACommandTookTooLong) {
     EXPECT_EQ(lossN_, 1);
 }
 
-// This server is far away. It answers logins in the same way as commands, and never reports that an
-// utterance has begun.
+// This server is slow, above all with the first command. It answers logins in the same way as
+// commands, and never reports that an utterance has begun.
 TEST_F(ServerConnectionTest, tellsTheAnswerToALoginFromOthers) {
     ScriptedServer server([](Connection& c) {
         for (std::string f; !(f = c.receiveFrame()).empty();) {
             const bool isLogin = f[0] == 1 && f[5] == '\xFF';
-            if (isLogin) std::this_thread::sleep_for(std::chrono::milliseconds(700));
+            const int ms = isLogin ? 550 : f.ends_with(std::string("one\0", 4)) ? 1000 : 0;
+            std::this_thread::sleep_for(std::chrono::milliseconds(ms));
             c.send(f[0] == 9   ? message('I', "1")
                    : f[0] == 2 ? message('0', f.substr(5, f.size() - 6))
                    : isLogin   ? message('0', "welcome")

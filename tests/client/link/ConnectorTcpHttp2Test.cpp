@@ -79,7 +79,9 @@ TEST(ConnectorTcpHttp2, carriesASession) {
     link.messages.waitFor(4);
     EXPECT_TRUE(link.send(frame(2, "command"), true));
     link.connector.disconnect();
+    const auto end = std::chrono::steady_clock::now();
     relay.stop();
+    EXPECT_LT(std::chrono::steady_clock::now() - end, std::chrono::seconds(5)) << "still connected";
 
     EXPECT_THAT(link.messages.all(), ElementsAre("I0", "Upartial!", "Atext", "Nno NUL", "9done"));
     ASSERT_EQ(requests.size(), 5u);
