@@ -92,12 +92,10 @@ class Network(torch.nn.Module):
         )
 
 
-def grow(small, sizes, valueN, beside):
-    """Makes a network with more units that gives the same results as `small`. Additional layers
-    copy their inputs."""
-    network = Network(
-        sizes, valueN, small.states.out_features, small.models.out_features, beside
-    )
+def grow(small, sizes, valueN, beside, state_of_model):
+    """Makes a network with more units that tells the same states apart as `small`. Additional
+    layers copy their inputs. Its models, which may be others, begin as their states."""
+    network = Network(sizes, valueN, small.states.out_features, len(state_of_model), beside)
     last = small.sizes[-1]
     with torch.no_grad():
         below = INPUTN
@@ -116,10 +114,11 @@ def grow(small, sizes, valueN, beside):
         weights[:, : small.valueN, :last] = small.values.weight.view(FRAMEN, small.valueN, -1)
         biases = network.values.bias.view(FRAMEN, valueN)
         biases[:, : small.valueN] = small.values.bias.view(FRAMEN, small.valueN)
-        for layer, known in (network.states, small.states), (network.models, small.models):
+        states = small.states
+        for layer, those in (network.states, slice(None)), (network.models, state_of_model):
             layer.weight.mul_(0.1)
-            layer.weight[:, : small.valueN] = known.weight
-            layer.bias.copy_(known.bias)
+            layer.weight[:, : small.valueN] = states.weight[those]
+            layer.bias.copy_(states.bias[those])
     return network
 
 
