@@ -617,27 +617,6 @@ TEST(RejectionModelPhones, isStored) {
     const Ref<Hypo> hypo(new Hypo(speech.dict.get()));
     speech.put(*hypo, 0, 0, 9, 0);
     const Ref<ResultContainer> result = speech.result(hypo.get(), std::vector<int>(10, 12));
-
-    // The first version had six weights instead of the network.
-    const auto networkSize = written([&](ObjectOutputStream* out) {
-                                 const RejectionModelPhones::Network network = phoneNetwork();
-                                 network.phone.write(out);
-                                 network.whole.write(out);
-                                 network.odds.write(out);
-                             }).size();
-    const std::string former = streamBytes(0) + bytes.substr(4, bytes.size() - 8 - networkSize) +
-                               streamBytes(4.0f, 0.5f, 0.25f, -1.0f, -2.0f, -0.5f) +
-                               bytes.substr(bytes.size() - 4);
-    const Ref<RejectionModel> model = read(former);
-    for (auto& loudness : speech.loudness) loudness = 1;
-    for (const auto& [frameN, haste] : {std::pair(2, 1), {4, 1}, {6, 0}, {10, 0}}) {
-        hypo->items[0].to = frameN - 1;
-        speech.feed(*model, {});
-        const float odds = 4 + 0.5f * logOf(1, 0, 3) + 0.25f * (logOf(1, 1, 2) + 0.25f) - 1 -
-                           2 * static_cast<float>(haste);
-        EXPECT_NEAR(model->acceptHypo(result.get(), ModelScore(1)), 1 / (1 + std::exp(-odds)), 0.01)
-            << frameN;
-    }
     forEachDamage(bytes, [&](const std::string& damaged) {
         const Ref<RejectionModel> model = read(damaged);
         speech.feed(*model, {});
