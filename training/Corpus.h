@@ -2,7 +2,6 @@
 
 #include <functional>
 #include <map>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -93,10 +92,6 @@ std::vector<Voice> listVoices(const std::string& list, const std::string& wavs);
 /// Reads lists of recordings and computes the features of each.
 std::vector<Utterance> readUtterances(const std::vector<std::string>& lists,
                                       const std::string& wavs);
-
-/// Returns the ids of a tenth of the recordings in each list. These are used for tests, not for
-/// training.
-std::set<std::string> tenthOf(const std::vector<std::string>& lists, int tenth);
 
 /// Calls f(i) for each i from 0 to n - 1, on all processors.
 void parallel(int n, const std::function<void(int)>& f);

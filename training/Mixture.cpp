@@ -60,13 +60,6 @@ float Mixture::cost(const float* x) const {
     return best - std::log(sum);
 }
 
-Mixture::Nearest Mixture::nearest(const float* x) const {
-    float costs[kMaxGaussN];
-    distances(x, costs);
-    const float* const best = std::min_element(costs, costs + n_);
-    return {static_cast<int>(best - costs), *best};
-}
-
 void Mixture::split(int g) {
     const Mixture old = *this;
     resize(old.n_ + 1);
@@ -121,57 +114,6 @@ void Mixture::improve(const Frames& frames, Share share) {
             means_[at(d, g)] = static_cast<float>(mean);
             variances_[at(d, g)] = static_cast<float>(sums.squares[at(d, g)] / n - mean * mean);
         }
-    }
-    updateConstants();
-}
-
-void Mixture::move(int g, const Sums& sums, double priorFrameN) {
-    const double n = priorFrameN + sums.counts[std::size_t(g)];
-    for (int d = 0; d < dimN_; ++d) {
-        const double old = mean(g, d);
-        const double oldSquare = old * old + variance(g, d);
-        const double mean = (priorFrameN * old + sums.values[at(d, g)]) / n;
-        means_[at(d, g)] = static_cast<float>(mean);
-        variances_[at(d, g)] = static_cast<float>(
-            (priorFrameN * oldSquare + sums.squares[at(d, g)]) / n - mean * mean);
-    }
-}
-
-void Mixture::adapt(const Frames& frames, double priorFrameN) {
-    const Sums sums = sumUp(frames, Share::Parts);
-    for (int g = 0; g < n_; ++g) {
-        weights_[std::size_t(g)] = (priorFrameN * n_ * weight(g) + sums.counts[std::size_t(g)]) /
-                                   (priorFrameN * n_ + double(frames.size()));
-        move(g, sums, priorFrameN);
-    }
-    updateConstants();
-}
-
-void Mixture::contrast(const std::vector<Weighted>& frames, double priorFrameN) {
-    // Frames that are to fit worse also hold the Gaussian in its place, with this many times their
-    // weight. Without that, many such frames could push it away without end.
-    constexpr double kHold = 2;
-    // A variance becomes at least this part of its old value, and at most the inverse.
-    constexpr double kLeastVariance = 0.7;
-    Sums sums{std::vector<double>(std::size_t(n_)), std::vector<double>(means_.size()),
-              std::vector<double>(means_.size())};
-    std::vector<double> holds(std::size_t(n_), priorFrameN);
-    for (const auto& [x, weight] : frames) {
-        const int g = nearest(x).gauss;
-        sums.counts[std::size_t(g)] += double(weight);
-        if (weight < 0) holds[std::size_t(g)] -= kHold * double(weight);
-        for (int d = 0; d < dimN_; ++d) {
-            const double part = double(weight) * double(x[d]);
-            sums.values[at(d, g)] += part;
-            sums.squares[at(d, g)] += part * double(x[d]);
-        }
-    }
-    const std::vector<float> old = variances_;
-    for (int g = 0; g < n_; ++g) move(g, sums, holds[std::size_t(g)]);
-    for (std::size_t i = 0; i < old.size(); ++i) {
-        variances_[i] =
-            static_cast<float>(std::clamp(double(variances_[i]), kLeastVariance * double(old[i]),
-                                          double(old[i]) / kLeastVariance));
     }
     updateConstants();
 }

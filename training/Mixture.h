@@ -22,34 +22,13 @@ public:
     /// Fits n Gaussians to the frames. `last` tells how frames are shared in the last steps; this
     /// should be the way in which the mixture will be used.
     void fit(const Frames& frames, int n, Share last = Share::Nearest);
-    /// Adapts the Gaussians to other frames. The old values of each one count as much as
-    /// `priorFrameN` frames.
-    void adapt(const Frames& frames, double priorFrameN);
-    /// A frame that the mixture is to fit better, or worse if the weight is below 0.
-    struct Weighted {
-        const float* frame;
-        float weight;
-    };
-    /// Moves the Gaussians towards some frames and away from others. The old values of each one
-    /// count as much as `priorFrameN` frames.
-    void contrast(const std::vector<Weighted>& frames, double priorFrameN);
     /// The negative logarithm of the density at this frame.
     float cost(const float* x) const;
-    /// A Gaussian and what the frame costs if it were the only one.
-    struct Nearest {
-        int gauss;
-        float cost;
-    };
-    /// The Gaussian that fits the frame best.
-    Nearest nearest(const float* x) const;
 
     int size() const { return n_; }
     double weight(int g) const { return weights_[std::size_t(g)]; }
     float mean(int g, int d) const { return means_[at(d, g)]; }
     float variance(int g, int d) const { return variances_[at(d, g)]; }
-    /// What a frame costs that is equal to the Gaussian's mean. This includes the weight of the
-    /// Gaussian.
-    float constant(int g) const { return constants_[std::size_t(g)]; }
 
 private:
     std::size_t at(int d, int g) const { return std::size_t(d * n_ + g); }
@@ -63,8 +42,6 @@ private:
         std::vector<double> squares;
     };
     Sums sumUp(const Frames& frames, Share share) const;
-    /// Adapts a Gaussian to its sums. Its old values count as much as `priorFrameN` frames.
-    void move(int g, const Sums& sums, double priorFrameN);
     void updateConstants();
     void distances(const float* x, float* costs) const;
 

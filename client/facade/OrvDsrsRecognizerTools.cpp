@@ -4,7 +4,6 @@
 
 #include "base/CharSetProvider.h"
 #include "base/Exception.h"
-#include "client/facade/ResultTextFilter.h"
 #include "client/facade/ResultWriter.h"
 #include "client/facade/TokenText.h"
 #include "grammar/GrammarEncoding.h"
@@ -54,11 +53,6 @@ void OrvDsrsRecognizerTools::getAlternative(const Array<StringBuffer>& words,
     const float c = confidences[index];
     put(out, TokenText::join(words[index]->utf8(), c == -1.0f ? "" : numberText(std::min(c, cap)),
                              suffixes[index]->utf8()));
-}
-
-void OrvDsrsRecognizerTools::filterFirstField(IResultFilter& filter, bool alternatives,
-                                              bool cutAttributes, StringBuffer& out) {
-    ORV::filterFirstField(filter, alternatives, cutAttributes, out);
 }
 
 bool OrvDsrsRecognizerTools::makeWrittenText_withAlternatives(

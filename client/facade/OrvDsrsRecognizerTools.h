@@ -67,11 +67,6 @@ public:
                                                      QEL::IConfidenceGraphIterator* graph,
                                                      QEL::StringBuffer& out);
 
-    /// Gives the filter a text that begins with its kind and has one field. Without a translation
-    /// the text stays.
-    static void filterFirstField(IResultFilter& filter, bool alternatives, bool cutAttributes,
-                                 QEL::StringBuffer& out);
-
     /// The token without characters that mean something in a result text.
     static QEL::String normalizeToken(const QEL::String& token, const QEL::String& filler,
                                       bool cutAttributes);

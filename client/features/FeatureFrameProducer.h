@@ -29,7 +29,6 @@ public:
 
     int getSamplesPerSec() const { return samplesPerSec_; }
     int getShift() const { return shift_; }
-    int getWindowLength() const { return windowLength_; }
 
     /// The amplitude of the noise that is added to the samples, 0 for none.
     void setDither(int amplitude) { dither_ = amplitude; }

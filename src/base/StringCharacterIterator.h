@@ -26,7 +26,6 @@ public:
     unsigned short setIndex(int index);
 
     int getPosition() const { return position_; }
-    int getEnd() const { return end_; }
 
 private:
     String text_;

@@ -32,8 +32,6 @@ public:
     void write(ObjectOutputStream* out) const override;
     String toString() const override;
 
-    Classifier* getClassifier() const { return classifier_.get(); }
-
     /// Takes the priors from the patterns, then lets the optimizer train the network, from random
     /// weights on if asked to. Returns the lowest validation error.
     double train(Sampler* sampler, Optimizer* optimizer, bool randomize);

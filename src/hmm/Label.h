@@ -72,7 +72,6 @@ public:
     const String& getName() const { return name_; }
     const Ref<HmmSet>& getHmmSet() const { return hmms_; }
     void setHmmSet(HmmSet* hmms) { hmms_ = hmms; }
-    bool hasInstMap() const { return static_cast<bool>(units_); }
     /// Throws when the label has no units.
     const Ref<AbstractInstMap>& getInstMap() const;
     void setInstMap(AbstractInstMap* units) { units_ = units; }

@@ -25,9 +25,6 @@ public:
     float getBeamWidth() const override { return beamWidth_.load(std::memory_order_relaxed); }
     /// The level on which the search begins, from 1 to the depth.
     void setStartDepth(int level);
-    int getStartDepth() const { return startDepth_; }
-    int getDepth() const { return depth_; }
-    int getDimN() const { return dimN_; }
     bool wouldSelectionSaveTime(int evaluations) const override;
     void write(ObjectOutputStream* out) const override;
 

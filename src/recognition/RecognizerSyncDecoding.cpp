@@ -7,6 +7,7 @@
 #include "base/Log.h"
 #include "decoder/GrammarDecoder.h"
 #include "recognition/RecognizerSync.h"
+#include "tools/RejectionModelPhones.h"
 
 namespace QEL {
 
@@ -274,12 +275,11 @@ bool RecognizerSync::decodeFrame(int lookAhead) {
         processingCyclesSpent_ += static_cast<unsigned>(d.decoder_->getActiveNodeN());
         RecognizerContext& context = *d.context_;
         context.nextFrame(utteranceFrameX_ - d.revivalFrameX_, scoreCache_.get());
-        const Ref<RejectionModel>& judge = context.getConfidenceEstimator();
         // With a wildcard any speech is allowed, so nothing speaks against the best path when the
         // frame fits other sounds.
-        const bool isJudged = judge && !hasWildcardDecoder_;
-        const ModelScore noise = isJudged ? judge->noiseCost(*scoreCache_) : WORSTSCORE;
-        if (noise < WORSTSCORE) d.decoder_->compareWithNoise(noise);
+        if (hasWildcardDecoder_) continue;
+        const auto* judge = dynamicCast<RejectionModelPhones>(context.getConfidenceEstimator());
+        if (judge) d.decoder_->compareWithNoise(judge->noiseCost(*scoreCache_));
     }
     ++frameX_;
     const bool isComplete =

@@ -83,8 +83,6 @@
 #include "tools/RejectionModelCombo.h"
 #include "tools/RejectionModelMainAcoustic.h"
 #include "tools/RejectionModelMainAcousticAnti.h"
-#include "tools/RejectionModelNoise.h"
-#include "tools/RejectionModelPhoneLoop.h"
 #include "tools/RejectionModelPhones.h"
 #include "util/InterpolatedArray.h"
 #include "util/Properties.h"
@@ -175,8 +173,6 @@ void TessaronInit() {
     RejectionModelCombo::registerClassForDeserialization();
     RejectionModelMainAcoustic::registerClassForDeserialization();
     RejectionModelMainAcousticAnti::registerClassForDeserialization();
-    RejectionModelNoise::registerClassForDeserialization();
-    RejectionModelPhoneLoop::registerClassForDeserialization();
     RejectionModelPhones::registerClassForDeserialization();
     SpeakerRecognitionUbm::registerClassForDeserialization();
     SpeechPrintUbm::registerClassForDeserialization();

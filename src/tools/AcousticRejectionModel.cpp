@@ -55,12 +55,11 @@ int AcousticRejectionModel::firstFeature(const ScoreCache& cache) {
     return frame[0];
 }
 
-const ModelScore* AcousticRejectionModel::scoresOf(std::initializer_list<int> models, int frame,
-                                                   ScoreCache* cache) {
+ModelScore AcousticRejectionModel::frame2score(ScoreCache* cache, int model, int frame) {
     cache->reset();
-    for (int model : models) cache->registerModel(model);
+    cache->registerModel(model);
     cache->computeScores(frame);
-    return cache->getScores();
+    return cache->getScores()[model];
 }
 
 }  // namespace QEL

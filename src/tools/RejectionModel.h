@@ -6,17 +6,6 @@
 
 namespace QEL {
 
-/// The interface of rejection models that can recognise noise.
-class NoiseJudge {
-public:
-    /// What the last scored frame costs if it is noise, or speech that wasn't asked for.
-    /// `WORSTSCORE` when that is not known.
-    virtual ModelScore noiseCost(const ScoreCache& cache) const = 0;
-
-protected:
-    ~NoiseJudge() = default;
-};
-
 /// Tells how likely it is that a result is right. It sees every frame that its context decodes.
 /// This base class gives every result the same confidence.
 class RejectionModel : public RefObject {
@@ -48,13 +37,6 @@ public:
     /// the whole result.
     virtual float acceptHypo(ResultContainer*, ModelScore) { return 0.5001f; }
     virtual void write(ObjectOutputStream*) const {}
-    /// Calls `NoiseJudge::noiseCost` if this is a `NoiseJudge`, else returns `WORSTSCORE`. It isn't
-    /// virtual, since hosts call the operations of `IConfidenceGraphGenerator` by their places in
-    /// the table of functions, which must stay the same.
-    ModelScore noiseCost(const ScoreCache& cache) const {
-        const auto* judge = dynamic_cast<const NoiseJudge*>(this);
-        return judge ? judge->noiseCost(cache) : WORSTSCORE;
-    }
 };
 
 }  // namespace QEL

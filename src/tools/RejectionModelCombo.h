@@ -5,7 +5,7 @@
 namespace QEL {
 
 /// Mixes the confidences of two rejection models.
-class RejectionModelCombo : public RejectionModel, public NoiseJudge {
+class RejectionModelCombo : public RejectionModel {
     QEL_OBJECT("com/velmorantigrix/tessaron/tools/RejectionModelCombo", RejectionModel)
 
 public:
@@ -19,9 +19,6 @@ public:
     void reset(int firstFrame) override;
     void registerModels(ScoreCache* cache) override;
     void nextFrame(ScoreCache* cache, int frame) override;
-    ModelScore noiseCost(const ScoreCache& cache) const override {
-        return min(model1_->noiseCost(cache), model2_->noiseCost(cache));
-    }
     float acceptHypo(ResultContainer* result, ModelScore finalWeight) override;
 
 private:

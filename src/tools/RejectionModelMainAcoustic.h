@@ -21,7 +21,6 @@ public:
     static void registerClassForDeserialization() { registerReader<RejectionModelMainAcoustic>(); }
     void write(ObjectOutputStream* out) const override;
 
-    void registerModels(ScoreCache* cache) override;
     void reset(int firstFrame) override;
     void nextFrame(ScoreCache* cache, int frame) override;
     float acceptHypo(ResultContainer* result, ModelScore finalWeight) override;

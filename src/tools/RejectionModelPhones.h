@@ -8,7 +8,7 @@ namespace QEL {
 /// Judges words by how probable their phones are, compared to all others, in the frames that belong
 /// to them. The last layer of the acoustic network tells these probabilities. What they mean
 /// depends on the phone, so a small network looks at each phone first, and then at all together.
-class RejectionModelPhones : public AcousticRejectionModel, public NoiseJudge {
+class RejectionModelPhones : public AcousticRejectionModel {
     QEL_OBJECT("com/velmorantigrix/tessaron/tools/RejectionModelPhones", RejectionModel)
 
 public:
@@ -80,7 +80,8 @@ public:
     void registerModels(ScoreCache* cache) override;
     void reset(int firstFrame) override;
     void nextFrame(ScoreCache* cache, int frame) override;
-    ModelScore noiseCost(const ScoreCache& cache) const override;
+    /// What the last scored frame costs if it is silence or noise.
+    ModelScore noiseCost(const ScoreCache& cache) const { return cache.getScores()[models_[0]]; }
     /// Writes the confidences into the words, and returns that of the whole result.
     float acceptHypo(ResultContainer* result, ModelScore finalWeight) override;
     /// What the network has seen of the last result. It has no phones if the speaker broke off.
