@@ -41,7 +41,9 @@ inline NgramTable readArpa(std::istream& in) {
     while (std::getline(in, line) && line != "\\end\\") {
         if (line.size() > 1 && line[0] == '\\') {
             order = std::atoi(line.c_str() + 1);
-            if (order > Ngram::kMaxOrder) throw std::runtime_error("N-grams are too long");
+            if (order < 0 || order > Ngram::kMaxOrder) {
+                throw std::runtime_error("no length of N-grams: " + line);
+            }
             if (order > 0) table.ngrams.resize(static_cast<std::size_t>(order));
             continue;
         }

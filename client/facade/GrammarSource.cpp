@@ -91,10 +91,10 @@ Ref<IInputStream> openUsed(const Ref<IRuleGrammar>& used, IGrammarSet& set) {
 String GrammarSource::getAddress() const {
     if (isText()) return "file:-";
     // Behind "//" stands the name of a host.
-    int start = 0;
-    while (name_.charAt(start) == '/' && name_.charAt(start + 1) == '/') ++start;
+    const char* start = name_.utf8();
+    while (start[0] == '/' && start[1] == '/') ++start;
     // '#' and '?' would end the path. In a name, what looks like an escape is none.
-    const std::string path = name_.substring(start).utf8();
+    const std::string path = start;
     std::string address = "file:";
     for (std::size_t i = 0; i < path.size(); ++i) {
         const bool isEscape = path[i] == '%' && isHexDigit(path[i + 1]) && isHexDigit(path[i + 2]);
@@ -111,10 +111,12 @@ String GrammarSource::getAddress() const {
     return String(address.data(), address.size());
 }
 
-int GrammarSource::textStart() const {
-    int i = name_.charAt(0) == 0xFEFF ? 1 : 0;
-    while (name_.charAt(i) == ' ' || name_.charAt(i) == '\r' || name_.charAt(i) == '\n') ++i;
-    return name_.charAt(i) == '#' || name_.charAt(i) == '<' ? i : kNoText;
+const char* GrammarSource::findText() const {
+    constexpr char kByteOrderMark[] = "\uFEFF";
+    const char* text = name_.utf8();
+    if (name_.startsWith(kByteOrderMark)) text += std::strlen(kByteOrderMark);
+    text += std::strspn(text, " \r\n");
+    return *text == '#' || *text == '<' ? text : nullptr;
 }
 
 bool GrammarSource::isReadable() const { return access(toHost(name_).c_str(), R_OK) == 0; }
@@ -147,7 +149,7 @@ Ref<IRuleGrammar> GrammarSource::read(IRecognizerContextGrammar& context,
                 DRKQ1InputStream::construct(Ref(new FileInputStream(name_)).get()).get()));
             return RuleGrammarJsgfFactory::loadObject(in.get(), true, set);
         }
-        text = isFile ? GrammarText::read(name_) : GrammarText::of(name_.substring(textStart()));
+        text = isFile ? GrammarText::read(name_) : GrammarText::of(findText());
         if (text->isMisread()) reportMisread(name_, log);
         addGrammarWords(text->text(), context.getDictionary().get(), log);
         const String uri = getAddress();

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <string>
-
 #include "base/String.h"
 #include "client/facade/MessageLog.h"
 #include "recognition/IRecognizerContext.h"
@@ -13,7 +11,7 @@ class GrammarSource {
 public:
     explicit GrammarSource(const QEL::String& name) : name_(name) {}
 
-    bool isText() const { return textStart() != kNoText; }
+    bool isText() const { return findText() != nullptr; }
     bool isReadable() const;
     /// When the file was changed last, in nanoseconds. 0 for a text, and when it can't be told.
     long long getChangeTime() const;
@@ -31,11 +29,9 @@ public:
                             QEL::IRecognizerContextGrammar& context, const MessageLog& log);
 
 private:
-    static constexpr int kNoText = -1;
-
-    /// Where the text begins behind a byte order mark and a first line break, as raw strings in C++
-    /// often have it.
-    int textStart() const;
+    /// The text behind a byte order mark and a first line break, as raw strings in C++ often have
+    /// it. Null for a file.
+    const char* findText() const;
 
     QEL::String name_;
 };

@@ -218,10 +218,18 @@ bool LoadedGrammars::leaveOutBroken() {
         const Ref<IRuleGrammar> grammar = set->getGrammar(e.name);
         if (!grammar || !grammar->isEnabled()) continue;
         (unresolvable.contains(e.name) ? leftOut_ : enabled).emplace_back(*grammar);
-        grammar->setEnabled(false);
     }
     // When only one grammar is enabled, the log has the reason already.
     const bool isSingle = enabled.size() + leftOut_.size() == 1;
+    const bool hasOtherDecoder = engine_.dictationActive || engine_.fsmActive;
+    if (isSingle && !hasOtherDecoder) {
+        // Not even touched, or the context would have to find out again that it refuses it.
+        leftOut_.clear();
+        return false;
+    }
+    for (const auto* list : {&leftOut_, &enabled}) {
+        for (const EnabledRules& rules : *list) set->getGrammar(rules.grammar)->setEnabled(false);
+    }
     const auto report = [&](const std::string& reason) {
         if (!isSingle) reportRefusal(reason);
     };
@@ -246,8 +254,9 @@ bool LoadedGrammars::leaveOutBroken() {
         }
     };
     if (!enabled.empty()) sift(sift, 0, enabled.size());
-    if (sound.empty() && !engine_.dictationActive && !engine_.fsmActive) {
+    if (sound.empty() && !hasOtherDecoder) {
         takeBack();
+        tryToActivate();  // So that the context knows before the next utterance that it can't.
         return false;
     }
     for (const EnabledRules& rules : leftOut_) {

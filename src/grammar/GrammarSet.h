@@ -54,9 +54,8 @@ public:
     /// Lists in `arrivals` which grammars come from now on, until it is called with null.
     void noteArrivals(Arrivals* arrivals) { arrivals_ = arrivals; }
     void write(ObjectOutputStream* out) const;
-    /// Raises the content counter by the step when a grammar has changed, by more when that changed
-    /// by more. With step 0, the result only tells whether any grammar has changed since the last
-    /// call.
+    /// Raises the content counter by the greatest change of a grammar since the last call, but by
+    /// the step at least, and returns it. With step 0 it stays the same while no grammar changes.
     unsigned int getContentId(unsigned int step);
 
     // These compile the set and return the names of the grammars that are used. After a failure,

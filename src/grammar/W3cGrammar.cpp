@@ -70,7 +70,8 @@ Ref<URL> W3cGrammar::documentOf(URL* base, const String& reference) {
     return new URL(base, address, nullptr);
 }
 
-void W3cGrammar::loadReferences(IRuleGrammar* grammar, IGrammarSet* set) {
+void W3cGrammar::loadReferences(IRuleGrammar* grammar, IGrammarSet* set,
+                                DownloadTime::TimePoint end) {
     // One document has many relative names: only its whole address tells it from others.
     IndexSet<int, String> visited;
     visited.put(grammar->getGrammarName());
@@ -85,6 +86,9 @@ void W3cGrammar::loadReferences(IRuleGrammar* grammar, IGrammarSet* set) {
             const Ref<URL> url = documentOf(from.getBaseURI().get(), name);
             const String address = url->toString();
             if (visited.contains(address)) continue;
+            if (std::chrono::steady_clock::now() > end) {
+                QEL_THROW(IOException, "No time left to load " + address);
+            }
             open.pushBack(loadReferred(*url, [&] { return load(url, address, type); }));
             visited.put(address);
         }

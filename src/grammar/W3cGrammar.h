@@ -2,6 +2,7 @@
 
 #include "grammar/Rule.h"
 #include "grammar/RuleGrammarProxy.h"
+#include "xml/DownloadTime.h"
 #include "xml/URL.h"
 
 namespace QEL {
@@ -24,7 +25,10 @@ public:
     /// grammar.
     static Ref<URL> documentOf(URL* base, const String& reference);
     /// Loads all documents to which a grammar refers, directly or through others, into the set.
-    static void loadReferences(IRuleGrammar* grammar, IGrammarSet* set);
+    /// Begins with none after `end`, since a server can refer to ever more.
+    static void loadReferences(IRuleGrammar* grammar, IGrammarSet* set,
+                               DownloadTime::TimePoint end = std::chrono::steady_clock::now() +
+                                                             DownloadTime::kInAll);
 };
 
 /// A grammar that was read from a document.

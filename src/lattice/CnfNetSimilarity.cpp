@@ -1,5 +1,5 @@
 #include "lattice/CnfNet.h"
-#include "lattice/WordAlignment.h"
+#include "lattice/WordSimilarity.h"
 
 namespace QEL {
 
@@ -27,7 +27,7 @@ float CnfNet::phoneSimilarity(const String& p, const String& q, AbstractInstMap*
 float CnfNet::wordSimilarity(const Array<unsigned short>& a, const Array<unsigned short>& b,
                              AbstractInstMap* units) {
     Array<double> row;
-    return detail::alignWords(a, b, row, [&](unsigned short p, unsigned short q) {
+    return detail::wordSimilarity(a, b, row, [&](unsigned short p, unsigned short q) {
         return phoneSimilarity(p, q, units);
     });
 }

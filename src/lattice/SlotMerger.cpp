@@ -1,7 +1,7 @@
 #include "lattice/SlotMerger.h"
 
 #include "base/IndexSet.h"
-#include "lattice/WordAlignment.h"
+#include "lattice/WordSimilarity.h"
 
 namespace QEL::detail {
 
@@ -123,7 +123,7 @@ void SlotMerger::computeWordSimilarities(const Array<Array<unsigned short>>& uni
             const CnfNetArc& a = alternatives_[i];
             const CnfNetArc& b = alternatives_[j];
             if (a.isAutoPunct != b.isAutoPunct) return;
-            const float alike = alignWords(words[i], words[j], row, similarityOfUnits);
+            const float alike = wordSimilarity(words[i], words[j], row, similarityOfUnits);
             wordSimilarity_[at(i, j)] =
                 static_cast<float>(timeSimilarity(a, b) * static_cast<double>(alike));
         });

@@ -124,11 +124,12 @@ void RecognizerContextGrammar::setSpeedVsAccuracy(float value) {
 void RecognizerContextGrammar::dropCompiled() {
     tree_.drop();
     fsmGrammarSet_ = nullptr;
+    refusal_ = nullptr;
     grammarContentIds_.removeAllElements();
 }
 
-bool RecognizerContextGrammar::isUpToDate() const {
-    return tree_ && fsmGrammarSet_ && grammarSet_->getContentId(0) == setContentId_ &&
+bool RecognizerContextGrammar::isUnchanged() const {
+    return grammarSet_->getContentId(0) == setContentId_ &&
            dictionary_->getContentId() == dictionaryContentId_;
 }
 
@@ -154,12 +155,29 @@ bool RecognizerContextGrammar::addWordsOfNewGrammars(const Array<String>& usedGr
 }
 
 void RecognizerContextGrammar::buildTree(const Array<bool>& usedTokens) {
-    problemWords_.removeAllElements();
     auto* words = checkedCast<Dictionary>(dictionary_.get());
-    const Array<unsigned int>& wordOfToken = fsmGrammarSet_->getVocXMap();
     const Ref<TrellisTree> tree =
         ContextTree::make(words->getHmmDictForSearch().get(), *config_, config_->lmWeight,
                           acousticEngine_->getFastMatch().get());
+    try {
+        fillTree(tree, usedTokens);
+    } catch (const OutOfMemoryError&) {
+        throw;
+    } catch (const Exception&) {
+        // To find out that there are too many ways through the rules takes seconds. Each utterance
+        // would do it again.
+        dropCompiled();
+        refusal_ = std::current_exception();
+        setContentId_ = grammarSet_->getContentId(0);
+        dictionaryContentId_ = dictionary_->getContentId();
+        throw;
+    }
+}
+
+void RecognizerContextGrammar::fillTree(const Ref<TrellisTree>& tree,
+                                        const Array<bool>& usedTokens) {
+    problemWords_.removeAllElements();
+    const Array<unsigned int>& wordOfToken = fsmGrammarSet_->getVocXMap();
     tree->multiplexer->expectWords(usedTokens.size());
     for (int t = 0; t < usedTokens.size(); ++t) {
         if (!usedTokens[t]) continue;
@@ -190,7 +208,9 @@ void RecognizerContextGrammar::buildTree(const Array<bool>& usedTokens) {
 
 void RecognizerContextGrammar::stateChangeActive() {
     tree_.dropIfReweighted(*config_);
-    if (isUpToDate()) {
+    const bool isKnown = isUnchanged();
+    if (isKnown && refusal_) std::rethrow_exception(refusal_);
+    if (isKnown && tree_ && fsmGrammarSet_) {
         *Log::getInfo() << "Committing RuleGrammars, used grammars=" << usedGrammarN_ << "\n";
         tree_.configure(*config_);
     } else {

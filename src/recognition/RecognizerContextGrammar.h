@@ -1,5 +1,7 @@
 #pragma once
 
+#include <exception>
+
 #include "grammar/FsmGrammarSet.h"
 #include "grammar/TextAlignFilter.h"
 #include "recognition/ContextFactory.h"
@@ -57,14 +59,17 @@ private:
 
     void attach(RecognizerSync* recognizer);
     void dropCompiled();
-    /// Whether nothing has changed since the last activation.
-    bool isUpToDate() const;
+    /// Whether grammars and dictionary are those of the last activation.
+    bool isUnchanged() const;
     bool addWordsOfNewGrammars(const Array<String>& usedGrammars);
     void buildTree(const Array<bool>& usedTokens);
+    void fillTree(const Ref<TrellisTree>& tree, const Array<bool>& usedTokens);
 
     Ref<GrammarSet> grammarSet_;
     Ref<FsmGrammarSet> fsmGrammarSet_;
     ContextTree tree_;
+    /// Why the last activation has failed, if it would fail again.
+    std::exception_ptr refusal_;
     ContentIds grammarContentIds_;
     Array<String> problemWords_;
     int dictionaryContentId_ = -1;

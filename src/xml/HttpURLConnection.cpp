@@ -1,6 +1,7 @@
 #include "xml/HttpURLConnection.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cstring>
 #include <limits>
 #include <string>
@@ -13,15 +14,13 @@
 #include "base/SocketStreams.h"
 #include "base/StringBuffer.h"
 #include "base/os/linux/Socket.h"
+#include "xml/DownloadTime.h"
 
 namespace QEL {
 
 namespace {
 
-/// How long the server may send nothing. Whoever reads a grammar keeps the host waiting, but a slow
-/// line may still bring a large one.
-constexpr int kMaxSilenceMs = 60000;
-constexpr int kMaxTimeMs = 20 * 60000;
+constexpr int kMaxLookUpMs = 60000;
 constexpr std::string_view kResponseStart = "HTTP/1.";
 
 bool hasControlCharacter(const String& text) {
@@ -62,7 +61,7 @@ long long lengthOfBody(const MessageHeader& response) {
 /// text would pass for a whole grammar with fewer rules.
 class HttpURLConnection::Answer : public IInputStream {
 public:
-    explicit Answer(Socket* socket) : socket_(socket) {}
+    Answer(Socket* socket, const DownloadTime& time) : socket_(socket), time_(time) {}
 
     /// Sets how many bytes of the content are to come.
     void announce(long long size) {
@@ -99,6 +98,8 @@ private:
             }
             const int count = socket_->recv(bytes, sizeof bytes);
             received_.append(bytes, static_cast<std::size_t>(count));
+            time_.add(count, std::chrono::steady_clock::now());
+            socket_->setDeadline(time_.getEnd());
         }
         if (received() < wanted && isAnnounced_) {
             QEL_THROW(EOFException, String("The server's answer ended ") +
@@ -108,6 +109,7 @@ private:
     }
 
     Ref<Socket> socket_;
+    DownloadTime time_;
     std::string received_;
     long long position_ = 0;
     long long end_ = std::numeric_limits<long long>::max();
@@ -116,10 +118,12 @@ private:
 
 void HttpURLConnection::connect() {
     const int port = url_->getPort() < 1 ? getDefaultPort() : url_->getPort();
+    const InetAddress address = InetAddress::getByName(url_->getHost(), kMaxLookUpMs);
     const Ref<Socket> socket(new Socket(Socket::Kind0));
-    socket->setTimeLimit(kMaxTimeMs, kMaxSilenceMs);
-    socket->connect(InetAddress::getByName(url_->getHost(), kMaxSilenceMs), port);
-    const Ref<Answer> answer(new Answer(socket.get()));
+    const DownloadTime time(std::chrono::steady_clock::now());
+    socket->setDeadline(time.getEnd());
+    socket->connect(address, port);
+    const Ref<Answer> answer(new Answer(socket.get(), time));
     input_ = PushbackInputStream::construct(answer.get(), static_cast<int>(kResponseStart.size()));
     answer_ = answer.get();
     output_ = socket->getOutputStream();

@@ -86,15 +86,6 @@ TEST(Socket, hearsNoPeerForEver) {
     trickle.client->close();
     dripping.join();
 
-    // The time limit holds for each call, since a steady server may need longer for all of them.
-    Connection steady;
-    steady.client->setTimeLimit(60000, 100);
-    steady.peer->send("xy", 2);
-    EXPECT_EQ(steady.client->recv(&byte, 1), 1);
-    std::this_thread::sleep_for(std::chrono::milliseconds(110));
-    EXPECT_EQ(steady.client->recv(&byte, 1), 1);
-    EXPECT_EQ(messageOf([&] { steady.client->recv(&byte, 1); }), "Socket: Peer is too slow");
-
     Connection endless;
     std::thread sender([&] {
         const std::string much(1 << 20, 'x');

@@ -541,6 +541,9 @@ TEST_F(W3cGrammarTest, loadsWhatDocumentsReferTo) {
     EXPECT_EQ(set->commit().size(), 4);
     EXPECT_EQ(set->copy_()->commit().size(), 4);
 
+    EXPECT_THAT(thrown([&] { W3cGrammar::loadReferences(a.get(), set.get(), {}); }),
+                HasSubstr("No time left to load " + base));
+
     EXPECT_NE(load("missing.grxml"), "nothing");
     dir.write("bad.grxml",
               "<grammar version=\"1.0\"><rule id=\"a\"><ruleref "

@@ -86,8 +86,11 @@ TEST(LanguageModelBuilder, readsArpaText) {
     lm->vocab->put("new");
     EXPECT_NEAR(score({"a", "new"}), -0.25 - 3 - 3, step);
 
-    std::istringstream broken("\\1-grams:\n-1 a\n\\2-grams:\n-1 a b\n");
-    EXPECT_THROW(build::readArpa(broken), std::runtime_error);
+    for (const char* broken : {"\\1-grams:\n-1 a\n\\2-grams:\n-1 a b\n", "\\-1-grams:\n-1 a\n",
+                               "\\6-grams:\n", "\\data\\\n"}) {
+        std::istringstream in(broken);
+        EXPECT_THROW(build::readArpa(in), std::runtime_error) << broken;
+    }
 }
 
 }  // namespace

@@ -149,6 +149,45 @@ TEST_F(RecognizerContextGrammarTest, noticesWhateverChangesWhatItMayHear) {
     EXPECT_EQ(hear(speech(), -1), "four seven two ");
 }
 
+TEST_F(RecognizerContextGrammarTest, triesARefusedGrammarAgainOnlyAfterAChange) {
+    // Without a word, these rules can call each other in more ways than the search follows.
+    std::string text = "#JSGF V1.0; grammar g; public <r0> = <r1> <r1>; <r21> = [one];";
+    for (int i = 1; i < 21; ++i) {
+        const std::string next = "<r" + std::to_string(i + 1) + ">";
+        text += "<r" + std::to_string(i) + "> = " + next + next + ";";
+    }
+    const auto load = [&](const std::string& grammar) {
+        RuleGrammarJsgfFactory::loadJsgf(StringReader::construct(grammar.c_str()).get(), true,
+                                         context->getGrammarSet().get())
+            ->setEnabled(true);
+    };
+    load(text);
+    const Ref<WordInfo> word(new WordInfo("xylograph"));
+    word->setPronunciations({"Z AY L AH G R AE F"});
+
+    const struct {
+        const char* what;
+        std::function<void()> change;
+        bool isTried;
+    } cases[] = {
+        {"first time", [] {}, true},
+        {"no change", [] {}, false},
+        {"dictionary", [&] { context->getDictionary()->addWord(word.get()); }, true},
+        {"no change since", [] {}, false},
+    };
+    for (const auto& step : cases) {
+        step.change();
+        const Ref<StringWriter> log = StringWriter::construct();
+        Log::setInfo(log.get());
+        EXPECT_EQ(messageOf([&] { context->setActive(true); }), "State space overflow");
+        Log::setInfo(nullptr);
+        EXPECT_EQ(log->toString().indexOf("Committing") >= 0, step.isTried) << step.what;
+    }
+    load("#JSGF V1.0; grammar g; public <r0> = nine;");
+    context->setActive(true);
+    EXPECT_EQ(hear(speech("nine"), -1), "nine ");
+}
+
 TEST_F(RecognizerContextGrammarTest, addsItsWordsWhenNobodyLocksTheDictionaryAnyMore) {
     class SpeltAsNine : public PronBuilder {
     public:

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <chrono>
 #include <functional>
 #include <string>
@@ -8,6 +9,7 @@
 #include "base/MemoryInputStream.h"
 #include "base/os/linux/Socket.h"
 #include "base/os/linux/Thread.h"
+#include "xml/DownloadTime.h"
 #include "xml/HttpURLConnection.h"
 
 namespace QEL {
@@ -95,6 +97,37 @@ TEST(HttpURLConnection, waitsForNoMoreThanTheServerAnnounced) {
     const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(readAll(Ref<URL>(new URL(text.c_str()))->openStream()), "abc");
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
+}
+
+TEST(DownloadTime, givesSlowLinesTheirTimeButNoHostileServer) {
+    const struct {
+        const char* what;
+        int bytes;  ///< What comes at once.
+        int everySeconds;
+        int inAll;
+        int receivedAtLeast;
+        int minutesAtMost;
+    } cases[] = {
+        {"slow line", 600, 1, 500000, 500000, 14},
+        {"server that thinks", 100000, 59, 100000, 100000, 2},
+        {"dripping", 1, 50, 500000, 1, 2},
+        {"steady dripping", 300, 1, 64 << 20, 300000, 20},
+        {"silent", 1, 61, 100, 0, 1},
+    };
+    for (const auto& c : cases) {
+        const DownloadTime::TimePoint start{};
+        DownloadTime time(start);
+        int received = 0;
+        auto now = start + std::chrono::seconds(c.everySeconds);
+        for (; received < c.inAll && now < time.getEnd();
+             now += std::chrono::seconds(c.everySeconds)) {
+            received += c.bytes;
+            time.add(c.bytes, now);
+        }
+        EXPECT_GE(received, c.receivedAtLeast) << c.what;
+        EXPECT_LE(std::min(now, time.getEnd()) - start, std::chrono::minutes(c.minutesAtMost))
+            << c.what;
+    }
 }
 
 TEST(HttpURLConnection, refusesABodyThatIsCutOff) {

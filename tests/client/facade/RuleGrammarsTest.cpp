@@ -80,6 +80,14 @@ TEST_F(RuleGrammarsTest, brokenOneOfManyIsFoundSoon) {
     EXPECT_TRUE(set->getGrammar("g999")->isEnabled());
 }
 
+TEST_F(RuleGrammarsTest, brokenOneAloneIsTriedOnce) {
+    auto* const context = new CompilingContext;
+    use(context);
+    EXPECT_EQ(grammars_.set("#JSGF V1.0; grammar g; public <r> = one | <r> two;\1", When::Now), 0);
+    EXPECT_EQ(context->compilationN, 1);
+    EXPECT_TRUE(context->grammars->getGrammar("g")->isEnabled());
+}
+
 TEST_F(RuleGrammarsTest, manyThatLackTheSameOneAreFoundSoon) {
     auto* const context = new CompilingContext;
     use(context);
@@ -114,6 +122,14 @@ TEST_F(RuleGrammarsTest, takesTheSameTextAloneAndInAList) {
     const char* const text = "#JSGF V1.0; grammar g; public <r> = one | two;\1";
     EXPECT_EQ(grammars_.set(text, When::Now), 1);
     EXPECT_EQ(grammars_.add(text, When::Now), 1);
+}
+
+TEST_F(RuleGrammarsTest, passesOverManyBlankLinesAtOnce) {
+    use(new ResultContext);
+    // To count these from the start again for each line would take an hour.
+    const std::string text =
+        "\uFEFF" + std::string(1 << 20, '\n') + "#JSGF V1.0; grammar g; public <r> = one;";
+    EXPECT_EQ(grammars_.set(text.c_str(), When::Now), 1);
 }
 
 TEST_F(RuleGrammarsTest, tellsAfterEachChangeWhetherAnyIsHeard) {

@@ -105,11 +105,10 @@ Ref<Socket> Socket::construct(const InetAddress& address, int port) {
 void Socket::connect(const InetAddress& address, int port) {
     sockaddr_in to;
     const int descriptor = descriptor_.number;
-    const TimePoint deadline = findDeadline();
-    limitWait(descriptor, deadline);
+    limitWait();
     if (!makeAddress(to, address, port) ||
         (::connect(descriptor, reinterpret_cast<sockaddr*>(&to), sizeof to) != 0 &&
-         (errno != EINTR || !finishConnect(descriptor, msUntil(deadline))))) {
+         (errno != EINTR || !finishConnect(descriptor, msUntil(deadline_))))) {
         QEL_THROW(Exception, "Socket: Connect failed");
     }
     recordLocalEnd();
@@ -147,23 +146,15 @@ Ref<Socket> Socket::accept() {
     return new Socket(descriptor, InetAddress(peer.sin_addr.s_addr), ntohs(peer.sin_port));
 }
 
-void Socket::setTimeLimit(int ms, int silenceMs) {
-    deadline_ = Clock::now() + std::chrono::milliseconds(ms);
-    maxSilence_ = std::chrono::milliseconds(silenceMs);
-}
+void Socket::setTimeLimit(int ms) { deadline_ = Clock::now() + std::chrono::milliseconds(ms); }
 
-Socket::TimePoint Socket::findDeadline() const {
-    if (deadline_ == TimePoint::max()) return deadline_;
-    return std::min(deadline_, Clock::now() + maxSilence_);
-}
-
-void Socket::limitWait(int descriptor, TimePoint deadline) {
-    if (deadline == TimePoint::max()) return;
-    const int ms = msUntil(deadline);
+void Socket::limitWait() const {
+    if (deadline_ == TimePoint::max()) return;
+    const int ms = msUntil(deadline_);
     if (ms == 0) QEL_THROW(Exception, "Socket: Peer is too slow");
     const timeval limit{ms / 1000, ms % 1000 * 1000};
     for (const int option : {SO_SNDTIMEO, SO_RCVTIMEO}) {
-        ::setsockopt(descriptor, SOL_SOCKET, option, &limit, sizeof limit);
+        ::setsockopt(descriptor_.number, SOL_SOCKET, option, &limit, sizeof limit);
     }
 }
 
@@ -172,11 +163,10 @@ void Socket::send(const void* data, unsigned int n) {
     if (isClosed()) QEL_THROW(Exception, "Socket: Bad socket descriptor");
     const char* bytes = static_cast<const char*>(data);
     while (n > 0) {
-        const TimePoint deadline = findDeadline();
         const ssize_t count = uninterrupted([&] {
             // Set anew each time. Else the signals of a host's timer would let the wait begin again
             // and again.
-            limitWait(descriptor_.number, deadline);
+            limitWait();
             return ::send(descriptor_.number, bytes, n, MSG_NOSIGNAL);
         });
         if (count < 0) QEL_THROW(Exception, "Socket: Send failed");
@@ -187,12 +177,11 @@ void Socket::send(const void* data, unsigned int n) {
 
 int Socket::recv(void* buffer, unsigned int n) {
     if (n == 0) return 0;
-    const TimePoint deadline = findDeadline();
     const ssize_t count = uninterrupted([&] {
-        limitWait(descriptor_.number, deadline);
+        limitWait();
         return ::recv(descriptor_.number, buffer, n, 0);
     });
-    if (count == -1 && errno == EAGAIN && deadline != TimePoint::max()) {
+    if (count == -1 && errno == EAGAIN && deadline_ != TimePoint::max()) {
         QEL_THROW(Exception, "Socket: Peer is too slow");
     }
     if (count == -1 && errno != EAGAIN) QEL_THROW(Exception, "Socket: Recv failed");

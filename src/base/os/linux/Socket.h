@@ -45,11 +45,11 @@ public:
     void listen(int backlog);
     virtual Ref<Socket> accept();
 
-    /// Sets how long connecting, sending and receiving may take in all from now on. After that they
-    /// fail.
-    void setTimeLimit(int ms) { setTimeLimit(ms, ms); }
-    /// The same with a shorter time for a peer that sends nothing.
-    void setTimeLimit(int ms, int silenceMs);
+    using TimePoint = std::chrono::steady_clock::time_point;
+    /// Sets until when connecting, sending and receiving may wait. After that they fail.
+    void setDeadline(TimePoint deadline) { deadline_ = deadline; }
+    /// The same by how long they may wait in all from now on.
+    void setTimeLimit(int ms);
     /// Sends all bytes.
     void send(const void* data, unsigned int n);
     /// Receives what comes, but at least one byte. 0 when the peer has closed the connection; then
@@ -80,17 +80,13 @@ private:
 
     Socket(int descriptor, const InetAddress& peer, int port);
     void recordLocalEnd();
-    using TimePoint = std::chrono::steady_clock::time_point;
-    /// Until when the peer may stay silent now. Without a limit, the latest time that there is.
-    TimePoint findDeadline() const;
     /// Limits how long the next call of the system may wait.
-    static void limitWait(int descriptor, TimePoint deadline);
+    void limitWait() const;
 
     Descriptor descriptor_;
     InetAddress address_;
     int port_ = 0;
-    TimePoint deadline_ = TimePoint::max();
-    std::chrono::milliseconds maxSilence_{0};
+    TimePoint deadline_ = TimePoint::max();  ///< This value stands for no limit.
 };
 
 /// Waits for connections to this machine.

@@ -7,8 +7,8 @@ namespace QEL::detail {
 /// How alike two rows of units are when they are aligned as well as possible. 1 for equal rows,
 /// not-a-number for two empty ones. `row` is memory to work in.
 template <class PhoneSimilarity>
-float alignWords(const Array<unsigned short>& a, const Array<unsigned short>& b, Array<double>& row,
-                 PhoneSimilarity phoneSimilarity) {
+float wordSimilarity(const Array<unsigned short>& a, const Array<unsigned short>& b,
+                     Array<double>& row, PhoneSimilarity phoneSimilarity) {
     const int n = a.size();
     const int m = b.size();
     row.resize(m + 1);
