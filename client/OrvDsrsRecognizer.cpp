@@ -692,13 +692,15 @@ int OrvDsrsRecognizer::setProfileId(const char* id) {
     const std::lock_guard api(m_->apiMutex);
     m_->speakerChanges.requestProfileId(id);
     const auto done =
-        m_->link.forward("set profile id", std::string("setProperty Session.ProfileId ") + id);
+        m_->link.forward("set profile id", std::string("setProperty Session.ProfileId ") + id,
+                         nullptr, ORV::Loaded::Speakers);
     return done ? *done : m_->speakerChanges.applyProfileId();
 }
 
 int OrvDsrsRecognizer::saveProfile() {
     const std::lock_guard api(m_->apiMutex);
-    const auto done = m_->link.forward("save profile", "saveProfile");
+    const auto done =
+        m_->link.forward("save profile", "saveProfile", nullptr, ORV::Loaded::Speakers);
     if (done && !m_->speakerChanges.hasSpeaker()) return *done;
     // Saved here besides the server, which doesn't know what was learnt here, such as a voice.
     return m_->speakerChanges.saveProfile() && done.value_or(1);
@@ -706,7 +708,8 @@ int OrvDsrsRecognizer::saveProfile() {
 
 int OrvDsrsRecognizer::resetProfile() {
     const std::lock_guard api(m_->apiMutex);
-    const auto done = m_->link.forward("reset profile", "resetProfile");
+    const auto done =
+        m_->link.forward("reset profile", "resetProfile", nullptr, ORV::Loaded::Speakers);
     if (!done) return m_->speakerChanges.resetProfile();
     // The profile here stays: the server never had what was learnt here, such as a voice.
     if (*done) m_->speakerChanges.forgetWords();

@@ -29,7 +29,7 @@ TEST(UtteranceQueue, letsNoSpeechWaitForLong) {
         queue.announceNews();
         EXPECT_EQ(queue.waitForWork(), Work::News);
         EXPECT_EQ(queue.getHearer(), Hearer::Awaited);
-        queue.setLoaded(true);
+        queue.setLoaded(Loaded::Recognizer);
         EXPECT_EQ(queue.getHearer(), link == LinkState::Off ? Hearer::Recognizer : Hearer::Awaited);
     }
 }
