@@ -89,7 +89,7 @@ bool RecognizerLoader::take(LoadedRecognizer& loaded, const String& directory) {
         forget();
         return false;
     }
-    state_.queue.setLoaded(Loaded::Recognizer);
+    state_.queue.setLoaded(state_.engine.isActive() ? Loaded::Grammar : Loaded::Recognizer);
     allocateDevices();
     return true;
 }

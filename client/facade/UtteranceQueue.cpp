@@ -83,6 +83,8 @@ void UtteranceQueue::setRecognitionWanted(bool isWanted) {
 void UtteranceQueue::setLoaded(Loaded loaded) {
     const std::lock_guard lock(mutex_);
     loaded_ = loaded;
+    // A host that decodes itself has set its grammars by then.
+    if (loaded == Loaded::Recognizer) early_ = threadStarted_ ? begun_ : 0;
     lookAnew();
 }
 
@@ -107,12 +109,12 @@ void UtteranceQueue::cancelBegun() {
 }
 
 /// What was said for a server isn't for the speaker recognizer alone: the host would get a result
-/// without its words.
+/// without its words. Nor is it for a recognizer whose grammars are still to come.
 bool UtteranceQueue::isForHere() const {
     const Utterance& u = *utterances_.front();
     if (!isWanted_) return true;
     if (loaded_ == Loaded::Speakers) return !u.isForServer;
-    return isLoaded();
+    return loaded_ == Loaded::Grammar || (loaded_ == Loaded::Recognizer && u.number > early_);
 }
 
 /// While nobody knows whether there will be a server, utterances wait for it. If there is a

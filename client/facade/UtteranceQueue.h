@@ -22,8 +22,9 @@ enum class Hearer {
 /// What is loaded here, from nothing to a recognizer that hears words.
 enum class Loaded {
     Nothing,
-    Speakers,  ///< A speaker recognizer alone.
-    Recognizer,
+    Speakers,    ///< A speaker recognizer alone.
+    Recognizer,  ///< It has no grammar yet.
+    Grammar,     ///< A recognizer that has, or had, something to hear.
 };
 
 /// The queue of utterances between the thread that delivers audio and the thread that recognises.
@@ -63,6 +64,7 @@ public:
     // Sets whether utterances are to be recognised. If there is neither a recognizer nor a server,
     // they wait for one, but not for long: a host may try to connect all night while it listens.
     void setRecognitionWanted(bool isWanted);
+    /// What began before there was a recognizer waits for its first grammar, too.
     void setLoaded(Loaded loaded);
     Loaded getLoaded() const { return loaded_; }
     bool isLoaded() const { return loaded_ != Loaded::Nothing; }
@@ -157,6 +159,7 @@ private:
     long long begun_ = 0;
     long long ended_ = 0;    ///< the latest one when the audio ended last,
     long long refused_ = 0;  ///< the latest one when no server was found last,
+    long long early_ = 0;    ///< the latest one when the recognizer was loaded,
     /// and the latest one whose result the host has got, or will never get.
     long long reported_ = 0;
     QEL::Ref<QEL::SampleStreamLogger> logger_;  ///< Reads the current utterance.

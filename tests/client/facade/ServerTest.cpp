@@ -947,6 +947,22 @@ TEST_F(LeftOverTest, isNotForTheSpeakerRecognizer) {
     EXPECT_THAT(results(2), ElementsAre(kUnheard, kHello));
 }
 
+TEST_F(LeftOverTest, waitsForTheGrammarOfARecognizer) {
+    leaveSomething();
+    const QEL::TempDir directory;
+    const QEL::Ref<ResultContext> here(new ResultContext);
+    here->tokens = {{"here", "here", 1, 100, 400}};
+    const QEL::Ref<ScriptedRecognizer> recognizer(new ScriptedRecognizer);
+    recognizer->steps = {{{here}}};
+    ASSERT_TRUE(host_.facade().allocate(recognizer.get(), directory.path().c_str()));
+    // Returns when nothing is being recognised.
+    ASSERT_EQ(host_.facade().feedDataResume(false, 1, 1), 1) << host_.log();
+    ASSERT_EQ(host_.facade().feedDataPause(false, true), 1);
+    EXPECT_EQ(orvSetGrammars(host_.handle, "#JSGF V1.0; grammar g; public <r> = here;"), 1);
+    const std::vector<Seen> all = results(3);
+    for (int i = 1; i < 3; ++i) EXPECT_THAT(all[i].body, StartsWith("here")) << host_.log();
+}
+
 TEST_F(ServerTest, givesUpASilentServer) {
     Server server;
     server.onFrame(
