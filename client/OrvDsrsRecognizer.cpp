@@ -489,8 +489,9 @@ int OrvDsrsRecognizer::cancelRecognizing() {
     const std::lock_guard api(m_->apiMutex);
     const char* reason = m_->queue.isRecorderAtWork() ? "already resumed recorder"
                          : isFeeding()                ? "already started feeding data"
-                         : m_->queue.isIdle()         ? "already ended decoding"
-                                                      : nullptr;
+                         : m_->queue.isIdle() && !m_->queue.cancelLeftOver()
+                             ? "already ended decoding"
+                             : nullptr;
     if (reason) {
         m_->log.report("ERROR: can't cancel decoding [", reason, "]");
         return 0;
@@ -560,7 +561,9 @@ bool OrvDsrsRecognizer::connect(const char* grammarFileNames) {
 }
 
 bool OrvDsrsRecognizer::disconnect(bool wait) {
-    if (!m_->queue.isLinked()) return false;
+    // Else the next server would hear what a lost one has left, long after the host gave up.
+    const bool isGivenUp = !isConnected() && m_->queue.needsServer() && m_->queue.cancelLeftOver();
+    if (!m_->queue.isLinked()) return isGivenUp;
     const bool isRecording = m_->queue.isRecorderAtWork();
     if (isRecording) m_->audio.pause(true, false);
     const bool isFed = isFeeding();

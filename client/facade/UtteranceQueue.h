@@ -52,6 +52,11 @@ public:
     /// Cancels all utterances that have begun, and those that the segmenter finds only when the
     /// audio ends.
     void cancel();
+    /// Whether no sound comes, and what was said still waits, or did so until there was another
+    /// server: the one before was lost, left or not found.
+    bool isLeftOver() const;
+    /// Cancels what is left over. Returns whether anything was.
+    bool cancelLeftOver();
     /// Whether the server was lost. What was being said then, and what the same recording still
     /// brings, is not recognised.
     bool isSoundLost() const { return isSoundLost_; }
@@ -71,6 +76,8 @@ public:
     /// Whether an utterance that begins now may be recognised by anybody.
     bool isAudioWanted() const { return isWanted_ || isLinked(); }
     bool canRecognizeHere() const { return isWanted_ && loaded_ >= Loaded::Recognizer; }
+    /// Whether words can be heard by a server only.
+    bool needsServer() const { return isWanted_ && loaded_ < Loaded::Recognizer; }
     bool lacksTarget() const { return isWanted_ && !isLoaded() && !isLinked(); }
 
     // The server. If there is one, it is preferred to a recognizer.
@@ -143,6 +150,7 @@ private:
     bool hasWork() const { return !utterances_.empty() && findHearer() != Hearer::Awaited; }
     /// The number of utterances behind the current one.
     int countWaiting() const { return std::max(static_cast<int>(utterances_.size()) - 1, 0); }
+    bool hasLeftOver() const;
     void cancelBegun();
     /// Call it after a change that utterances may be waiting for.
     void lookAnew();
@@ -157,9 +165,9 @@ private:
     std::deque<std::shared_ptr<Utterance>> utterances_;
     // Each of these is the number of an utterance:
     long long begun_ = 0;
-    long long ended_ = 0;    ///< the latest one when the audio ended last,
-    long long refused_ = 0;  ///< the latest one when no server was found last,
-    long long early_ = 0;    ///< the latest one when the recognizer was loaded,
+    long long ended_ = 0;  ///< the latest one when the audio ended last,
+    long long left_ = 0;   ///< the latest one when a server was lost, left or not found last,
+    long long early_ = 0;  ///< the latest one when the recognizer was loaded,
     /// and the latest one whose result the host has got, or will never get.
     long long reported_ = 0;
     QEL::Ref<QEL::SampleStreamLogger> logger_;  ///< Reads the current utterance.
