@@ -127,7 +127,7 @@ const char* LocalRecognition::getTask() const {
 }
 
 std::optional<int> LocalRecognition::prepare(const Utterance& utterance) {
-    if (state_.engine.recognizer && state_.queue.canRecognizeHere() && utterance.isKept) {
+    if (state_.queue.canRecognizeHere() && utterance.isKept) {
         preparation_.prepare();
         loaded_ = state_.engine;
     } else {

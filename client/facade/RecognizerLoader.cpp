@@ -82,15 +82,14 @@ bool RecognizerLoader::take(LoadedRecognizer& loaded, const String& directory) {
     } catch (...) {
         state_.log.report("ERROR: can't ", failure, " [", MessageLog::currentMessage(), "]");
         if (failure == kProfiles) {
-            state_.log.report("WARNING: can't use profiles in ",
-                              state_.profiles.getPath(),
+            state_.log.report("WARNING: can't use profiles in ", state_.profiles.getPath(),
                               " [make it writable, copy __root.rcd from the recognizer's profiles "
                               "there, or choose another directory by setProfilePathName]");
         }
         forget();
         return false;
     }
-    state_.queue.setLoaded(true);
+    state_.queue.setLoaded(state_.engine.isActive() ? Loaded::Grammar : Loaded::Recognizer);
     allocateDevices();
     return true;
 }
@@ -105,7 +104,7 @@ void RecognizerLoader::allocateDevices() {
 }
 
 void RecognizerLoader::unload() {
-    state_.queue.setLoaded(state_.voices.isLoaded());
+    state_.queue.setLoaded(state_.voices.isLoaded() ? Loaded::Speakers : Loaded::Nothing);
     forget();
 }
 
@@ -127,7 +126,7 @@ bool RecognizerLoader::loadSpeakerRecognizer(const char* fileName) {
         unloadSpeakerRecognizer();
         return false;
     }
-    state_.queue.setLoaded(true);
+    state_.queue.setLoaded(Loaded::Speakers);
     allocateDevices();
     return true;
 }

@@ -267,10 +267,12 @@ bool ServerLink::isCancelled() const {
 // Utterances and commands
 
 std::optional<int> ServerLink::forward(const char* what, const std::string& command,
-                                       std::string* answer) {
+                                       std::string* answer, Loaded needed) {
     // While a server is being asked, the recognizer may still be the one that hears the next
     // utterance, so it gets the command as well.
-    if (!answer && postpone(command)) return queue_.isLoaded() ? std::nullopt : std::optional(1);
+    if (!answer && postpone(command)) {
+        return queue_.getLoaded() >= needed ? std::nullopt : std::optional(1);
+    }
     if (queue_.getLinkState() != LinkState::Connected) return std::nullopt;
     const ServerConnection::Reply reply = executeCommand_(command);
     if (reply.status != 0) {

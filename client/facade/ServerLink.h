@@ -78,9 +78,10 @@ public:
     void abandon(ServerConnection& connection);
 
     /// Has the server do what the host asks for, and waits for its answer: 1 for success, 0 for
-    /// failure. No answer when the recognizer here has to do it. The caller holds the API mutex.
+    /// failure. No answer when it has to be done here, for which `needed` must be loaded. The
+    /// caller holds the API mutex.
     std::optional<int> forward(const char* what, const std::string& command,
-                               std::string* answer = nullptr);
+                               std::string* answer = nullptr, Loaded needed = Loaded::Recognizer);
 
     /// Describes how the utterance that begins goes to the server. The caller holds the API mutex.
     ServerSession beginSession();

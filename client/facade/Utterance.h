@@ -65,7 +65,8 @@ public:
     /// The number of the speaker who was set when the utterance ended, see `UserProfiles`.
     std::atomic<int> speakerNumber{INT_MAX};
     // Used by the queue
-    long long number = 0;  ///< Counts all utterances, from 1.
+    long long number = 0;      ///< Counts all utterances, from 1.
+    bool isForServer = false;  ///< Whether there was one, or one was being asked.
     Clock::time_point beginning = Clock::now();
     QEL::Ref<SampleStreamBufferEx> samples;  ///< Null for an utterance of feature frames.
     QEL::Ref<DsrStreamBufferEx> frames;

@@ -7,6 +7,14 @@ namespace {
 using namespace ORV;
 using Work = UtteranceQueue::Work;
 
+std::shared_ptr<Utterance> say(UtteranceQueue& queue, int secondsAgo = 0) {
+    const auto u = std::make_shared<Utterance>(Utterance::Kind::Samples, 16000, 0, true, "", "");
+    u->beginning -= std::chrono::seconds(secondsAgo);
+    u->deactivate();
+    queue.begin(u);
+    return u;
+}
+
 // Otherwise, the speech of a whole night would fill the memory and keep the server busy in the
 // morning.
 TEST(UtteranceQueue, letsNoSpeechWaitForLong) {
@@ -14,24 +22,39 @@ TEST(UtteranceQueue, letsNoSpeechWaitForLong) {
         UtteranceQueue queue;
         queue.setThreadStarted(true);
         if (link == LinkState::Connecting) queue.advance(LinkEvent::ConnectAsked);
-        const auto say = [&](int secondsAgo) {
-            const auto u =
-                std::make_shared<Utterance>(Utterance::Kind::Samples, 16000, 0, true, "", "");
-            u->beginning -= std::chrono::seconds(secondsAgo);
-            u->deactivate();
-            queue.begin(u);
-        };
-        say(31);
-        say(0);
+        say(queue, 31);
+        say(queue);
         EXPECT_EQ(queue.waitForWork(), Work::Utterance);
         EXPECT_EQ(queue.getHearer(), Hearer::Nobody);
         queue.finishCurrent();
         queue.announceNews();
         EXPECT_EQ(queue.waitForWork(), Work::News);
         EXPECT_EQ(queue.getHearer(), Hearer::Awaited);
-        queue.setLoaded(true);
+        queue.setLoaded(Loaded::Grammar);
         EXPECT_EQ(queue.getHearer(), link == LinkState::Off ? Hearer::Recognizer : Hearer::Awaited);
     }
+}
+
+// A host that falls back to a recognizer loads it first, and then sets its grammars.
+TEST(UtteranceQueue, waitsForTheFirstGrammar) {
+    UtteranceQueue queue;
+    queue.setThreadStarted(true);
+    say(queue, 31);
+    say(queue);
+    queue.setLoaded(Loaded::Recognizer);
+    say(queue);
+    EXPECT_EQ(queue.getHearer(), Hearer::Nobody) << "it has waited for long enough";
+    queue.finishCurrent();
+    EXPECT_EQ(queue.getHearer(), Hearer::Awaited);
+    EXPECT_FALSE(queue.isRecognizing()) << "else the grammars would be postponed";
+    queue.setLoaded(Loaded::Grammar);
+    EXPECT_EQ(queue.getHearer(), Hearer::Recognizer);
+    EXPECT_TRUE(queue.isRecognizing());
+    queue.setLoaded(Loaded::Recognizer);
+    queue.finishCurrent();
+    say(queue);
+    queue.finishCurrent();
+    EXPECT_EQ(queue.getHearer(), Hearer::Recognizer) << "this began when there was a recognizer";
 }
 
 // A host may begin anew as soon as it sees the loss, and that sound isn't lost.
@@ -48,7 +71,8 @@ TEST(UtteranceQueue, losesServerAndSoundAtOnce) {
     queue.cancel();
     EXPECT_EQ(u->getFate(), Fate::Cancelled);
     // The segmenter may find another one in the last samples.
-    const auto later = std::make_shared<Utterance>(Utterance::Kind::Samples, 16000, 0, true, "", "");
+    const auto later =
+        std::make_shared<Utterance>(Utterance::Kind::Samples, 16000, 0, true, "", "");
     queue.begin(later);
     EXPECT_EQ(later->getFate(), Fate::Cancelled);
     EXPECT_TRUE(queue.isSoundLost());
