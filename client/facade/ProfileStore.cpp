@@ -221,7 +221,7 @@ Ref<IUserProfile> ProfileStore::withNewerParts(const Ref<IUserProfile>& profile,
         }
     } catch (...) {
         if (MessageLog::isMemoryShort()) throw;
-        putAside(store.getFileName(key_), log_);
+        if (isDamaged(store, key_)) putAside(store.getFileName(key_), log_);
     }
     return new UserProfile(result.get());
 }

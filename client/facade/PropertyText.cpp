@@ -74,7 +74,10 @@ std::string describeRefused(const Array<String>& items, int i, const std::string
     const std::string name = toHost(items[i]);
     const Array<String> told = splitProperties(fromHost(known.c_str()));
     for (int k = 0; k < told.size(); k += 2) {
-        if (told[k] == items[i]) return name + '=' + toHost(items[i + 1]);
+        // In "timeout=1000,password=x", the next property is a piece of the value.
+        if (told[k] == items[i] && items[i + 1].indexOf('=') < 0) {
+            return name + '=' + toHost(items[i + 1]);
+        }
     }
     const bool isWhole = items[i + 1].length() > 0 && (i == 0 || items[i - 1].length() > 0);
     if (isWhole) return name + "=***";

@@ -20,9 +20,19 @@ std::vector<wchar_t> toWide(const String& text) {
     return wide;
 }
 
-void set(IResultFilter& filter, const String& name, const String& value, const MessageLog* log) {
-    if (filter.setProperty(toWide(name).data(), toWide(value).data()) || !log) return;
-    log->report("WARNING: can't set filter property: ", name, "=", value);
+/// Names and values by turns, from `name=value other=value` or `name value|other value`.
+Array<String> splitFilterProperties(const String& text) {
+    const int equals = text.indexOf('=');
+    const int blank = text.indexOf(' ');
+    if (equals >= 0 && (blank < 0 || equals < blank)) return splitProperties(text);
+    Array<String> items;
+    for (const String& item : splitText(text, '|')) {
+        const int end = item.indexOf(' ');
+        if (end < 0) continue;
+        items.pushBack(item.substring(0, end).trim());
+        items.pushBack(item.substring(end + 1).trim());
+    }
+    return items;
 }
 
 }  // namespace
@@ -33,17 +43,10 @@ void ResultTextFilter::update(const String& properties, const MessageLog* log) {
     properties_ = properties;
     if (!filter_) return;
     filter_->setProperty(L"DependentTokenList", L"\u6408 \u65E5");
-    const int equals = properties.indexOf('=');
-    const int blank = properties.indexOf(' ');
-    if (equals >= 0 && (blank < 0 || equals < blank)) {
-        const Array<String> items = splitProperties(properties);
-        for (int i = 0; i + 1 < items.size(); i += 2) set(*filter_, items[i], items[i + 1], log);
-        return;
-    }
-    for (const String& item : splitText(properties, '|')) {
-        const int end = item.indexOf(' ');
-        if (end < 0) continue;
-        set(*filter_, item.substring(0, end).trim(), item.substring(end + 1).trim(), log);
+    const Array<String> items = splitFilterProperties(properties);
+    for (int i = 0; i + 1 < items.size(); i += 2) {
+        if (filter_->setProperty(toWide(items[i]).data(), toWide(items[i + 1]).data())) continue;
+        if (log) log->report("WARNING: can't set filter property: ", describeRefused(items, i, ""));
     }
 }
 

@@ -65,10 +65,14 @@ TEST(Socket, survivesAPeerThatHasGone) {
               "Socket: Send failed");
 }
 
+Socket::TimePoint afterMs(int ms) {
+    return std::chrono::steady_clock::now() + std::chrono::milliseconds(ms);
+}
+
 TEST(Socket, hearsNoPeerForEver) {
     Connection c;
     char byte = 0;
-    c.client->setTimeLimit(10);
+    c.client->setDeadline(afterMs(10));
     EXPECT_EQ(messageOf([&] { c.client->recv(&byte, 1); }), "Socket: Peer is too slow");
 
     Connection trickle;
@@ -80,7 +84,7 @@ TEST(Socket, hearsNoPeerForEver) {
             }
         });
     });
-    trickle.client->setTimeLimit(50);
+    trickle.client->setDeadline(afterMs(50));
     EXPECT_EQ(messageOf([&] { trickle.client->getInputStream()->read(&byte, 1); }),
               "Socket: Peer is too slow");
     trickle.client->close();
@@ -107,7 +111,7 @@ TEST(Socket, isNotKeptWaitingByAHostsTimer) {
     ::sigaction(SIGALRM, &ignoring, &previous);
     const itimerval often{{0, 20000}, {0, 20000}};
     ::setitimer(ITIMER_REAL, &often, nullptr);
-    c.client->setTimeLimit(100);
+    c.client->setDeadline(afterMs(100));
     std::thread late([&] {  // Ends the test if the time limit doesn't work.
         std::this_thread::sleep_for(std::chrono::seconds(1));
         c.peer->close();

@@ -28,8 +28,8 @@ TEST(HostPropertiesTest, PropertyTexts) {
     EXPECT_EQ(facade.setProperties("debugPath=/nowhere"), 1);
     EXPECT_THAT(host.log(), HasSubstr("WARNING: can't write a trace into directory: /nowhere\n"));
     EXPECT_TRUE(facade.setFilterProperties("Language=en Langage=en MaxDigitLength=1"));
-    EXPECT_THAT(host.log(), HasSubstr("WARNING: can't set filter property: Langage=en\n"
-                                      "WARNING: can't set filter property: MaxDigitLength=1\n"));
+    EXPECT_THAT(host.log(), HasSubstr("WARNING: can't set filter property: Langage=***\n"
+                                      "WARNING: can't set filter property: MaxDigitLength=***\n"));
     EXPECT_EQ(facade.setSegmenterProperties("21 x=1"), 0);
     EXPECT_EQ(facade.setSamplesPerSec(1999), 0);
     EXPECT_THAT(host.log(), HasSubstr("ERROR: can't set sampling rate: 1999 [2000 to 192000"));

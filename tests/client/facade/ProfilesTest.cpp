@@ -1,6 +1,7 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <sys/file.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <chrono>
@@ -253,8 +254,18 @@ TEST(Profiles, replaceDamagedOnesByWhatIsInUse) {
     EXPECT_EQ(told.facade.setProfileWords("Foo foo"), 1);
     EXPECT_EQ(told.facade.saveProfile(), 1);
     const std::string file = directory / "profiles/ann.rcd";
-    damageWord(file, "Foo");
     learnVoice(learning, 1);
+
+    // A record that can't be opened may be whole.
+    rlimit files{};
+    getrlimit(RLIMIT_NOFILE, &files);
+    const rlimit none{0, files.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &none);
+    EXPECT_EQ(learning.facade.saveProfile(), 0);
+    setrlimit(RLIMIT_NOFILE, &files);
+    EXPECT_TRUE(std::filesystem::exists(file));
+
+    damageWord(file, "Foo");
     EXPECT_EQ(learning.facade.saveProfile(), 1);
     EXPECT_EQ(storedOfAnn(directory / "profiles"), std::pair(1, 0));
     EXPECT_TRUE(std::filesystem::exists(file + ".damaged"));

@@ -146,8 +146,6 @@ Ref<Socket> Socket::accept() {
     return new Socket(descriptor, InetAddress(peer.sin_addr.s_addr), ntohs(peer.sin_port));
 }
 
-void Socket::setTimeLimit(int ms) { deadline_ = Clock::now() + std::chrono::milliseconds(ms); }
-
 void Socket::limitWait() const {
     if (deadline_ == TimePoint::max()) return;
     const int ms = msUntil(deadline_);

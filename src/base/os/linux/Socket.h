@@ -48,8 +48,6 @@ public:
     using TimePoint = std::chrono::steady_clock::time_point;
     /// Sets until when connecting, sending and receiving may wait. After that they fail.
     void setDeadline(TimePoint deadline) { deadline_ = deadline; }
-    /// The same by how long they may wait in all from now on.
-    void setTimeLimit(int ms);
     /// Sends all bytes.
     void send(const void* data, unsigned int n);
     /// Receives what comes, but at least one byte. 0 when the peer has closed the connection; then
