@@ -26,9 +26,9 @@ int playFile(void* handle, const char* path);
 
 /* Measures the noise in the room for a moment, in which nobody should speak. Call it before
    `orvResume`: otherwise quiet speech gets lost. If a fan is turned on later, it is taken for an
-   utterance of some seconds, and then for noise. Don't call it beside a television or loud music,
-   since less speech would be found there. Returns 0 when it can't record; the message log has the
-   reason. */
+   utterance of some seconds, and then for noise. Beside a television or loud music, more speech is
+   heard without it, but also more false commands. Returns 0 when it can't record; the message log
+   has the reason. */
 int listenToRoom(void* handle);
 
 /* Does the same with samples, for hosts that feed audio themselves. Give it at least a tenth of a
