@@ -73,8 +73,9 @@ public:
     /// Sets the confidence that a result needs to be learnt from, see `setLearning`.
     int setAdaptationConfidenceLevel(float x);
     float getAdaptationConfidenceLevel() const;
-    /// Sets the length of the pause that ends a result. With 30000 or more, which is the default,
-    /// an utterance has only one result: words behind a pause get lost, or the whole utterance is
+    /// Sets the length of the pause that ends a result within an utterance; the segmenter ends
+    /// whole utterances, after its `postTime`. With 30000 or more, which is the default, an
+    /// utterance has only one result: words behind a pause get lost, or the whole utterance is
     /// refused because of them. Free text is different: it goes on after any pause, with one result
     /// for each utterance.
     int setCompleteTimeout(int ms);
@@ -126,9 +127,10 @@ public:
     /// `deallocateSegmenter`.
     int setSegmenterType(const char* type);
     const char* getSegmenterType() const;
-    /// Sets some of the properties that `getSegmenterProperties` lists. For example, "postTime=300"
-    /// ends an utterance after 300 milliseconds of silence. G3 misses one of five short words
-    /// unless it gets "pitchTracker_lookAheadTime=0 postForcedTime=100" before its first sound.
+    /// Sets some of the properties that `getSegmenterProperties` lists. For example,
+    /// "postTime=1000" ends an utterance after a second of silence: the usual 600 ms cut the
+    /// commands of slow speakers in two. G3 misses one of five short words unless it gets
+    /// "pitchTracker_lookAheadTime=0 postForcedTime=100" before its first sound.
     /// `updateSegmenterProperties` sets `postTime` and the thresholds anew.
     int setSegmenterProperties(const char* text);
     const char* getSegmenterProperties();
@@ -264,7 +266,8 @@ public:
     /// Sets what is learnt from accepted utterances. 0: nothing. 1: how the speaker sounds, which
     /// helps with the next utterance. 3: also what `adaptProfile` needs. Set a confidence level,
     /// too: otherwise noise is accepted and learnt from. From 1 on, there are fewer errors in
-    /// noise, but more when somebody only says two or three short words again and again.
+    /// most noise, but a little more beside steady hiss, such as rain or a fan, and when somebody
+    /// only says two or three short words again and again.
     int setLearning(int level);
     int getLearning() const;
     /// Adapts the profile in use to the speaker's voice. Returns 2 when the voice was learnt, and 1

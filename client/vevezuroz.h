@@ -288,9 +288,11 @@ int orvIsConnected(void* handle);
 /* Listens to the microphone until `orvPause`. Refuses while it listens already, while an utterance
    is being recognized, and without a recognizer, unless ORV_MODE_RECOGNIZE is off. Quiet speech
    gets lost, unless `OrvDsrsRecognizer::updateSegmenterProperties` has listened to the noise for a
-   moment before, best as `listenToRoom` of examples/feed.cpp has it do. Leave that out beside a
-   television or loud music, where less is heard after it. When the microphone is unplugged, the
-   message log says so, and it is heard again once it is back. */
+   moment before, best as `listenToRoom` of examples/feed.cpp has it do. Beside a television or loud
+   music, more speech is heard without that, but also more false commands. A pause of 0.6 s ends an
+   utterance; slow speakers need `OrvDsrsRecognizer::setSegmenterProperties("postTime=1000")` behind
+   `listenToRoom`. When the microphone is unplugged, the message log says so, and it is heard again
+   once it is back. */
 int orvResume(void* handle);
 /* cancel: drops what isn't recognized yet. blocking: returns when the callback has had all
    results. */

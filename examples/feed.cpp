@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <cstring>
 #include <string_view>
+#include <vector>
 
 #include "client/OrvDsrsRecognizer.h"
 
@@ -71,11 +72,8 @@ const char* readHead(std::FILE* file, bool isRaw, Sound& sound) {
     return "it ends before its samples";
 }
 
-}  // namespace
-
-void followSpeaker(void* handle) { static_cast<OrvDsrsRecognizer*>(handle)->setLearning(1); }
-
-int feedFile(void* handle, const char* path) {
+/// With `isLive`, the library finds the utterances as it does in the microphone's sound.
+int feed(void* handle, const char* path, bool isLive) {
     std::FILE* file = std::fopen(path, "rb");
     if (!file) {
         std::perror(path);
@@ -86,14 +84,35 @@ int feedFile(void* handle, const char* path) {
     const int usualRate = orvGetSamplesPerSec(handle);
     const char* fault = readHead(file, std::string_view(path).ends_with(".raw"), sound);
     if (!fault && !orvSetSamplesPerSec(handle, sound.rate)) fault = "no such sampling rate";
-    auto* recognizer = static_cast<OrvDsrsRecognizer*>(handle);
-    // After so many milliseconds of silence a sentence ends, and the next one can begin.
-    const int usualTimeout = recognizer->getCompleteTimeout();
-    recognizer->setCompleteTimeout(std::min(usualTimeout, 800));
     // In a stereo recording, speech may be on either side, so mix both.
     const bool isMixed = sound.channels == 2 && sound.dataType == ORV_DATA_PCM_LSB;
     const int channels = isMixed ? 1 : sound.channels;
-    if (!fault && !recognizer->feedDataResume(false, sound.dataType, channels)) {
+    // A fifth of a second, from which `listenToNoise` can tell the noise.
+    std::vector<std::int16_t> data(
+        fault ? 0 : static_cast<std::size_t>(sound.rate / 5 * sound.channels));
+    std::size_t left = sound.byteCount;  // Other data, such as titles, may follow the samples.
+    const auto read = [&] {
+        std::size_t size = std::fread(data.data(), 1, std::min(2 * data.size(), left), file);
+        left -= size;
+        if (isMixed) {
+            size /= 2;
+            for (std::size_t i = 0; i < size / 2; ++i) {
+                data[i] = static_cast<std::int16_t>((data[2 * i] + data[2 * i + 1]) / 2);
+            }
+        }
+        return static_cast<int>(size);
+    };
+    auto* recognizer = static_cast<OrvDsrsRecognizer*>(handle);
+    const int usualTimeout = recognizer->getCompleteTimeout();
+    int size = read();
+    if (!fault && size == 0) fault = "it holds no sound";
+    if (isLive) {
+        if (sound.dataType == ORV_DATA_PCM_LSB) listenToNoise(handle, data.data(), size);
+    } else {
+        // After so many milliseconds of silence a sentence ends, and the next one can begin.
+        recognizer->setCompleteTimeout(std::min(usualTimeout, 800));
+    }
+    if (!fault && !recognizer->feedDataResume(isLive, sound.dataType, channels)) {
         fault = "the message log says why";
     }
     if (!fault) {
@@ -101,22 +120,11 @@ int feedFile(void* handle, const char* path) {
             std::fprintf(stderr, "%s has only %d of %d samples a second: words will be misheard\n",
                          path, sound.rate, usualRate);
         }
-        std::int16_t data[2048];
-        std::size_t left = sound.byteCount;  // Other data, such as titles, may follow the samples.
-        while (std::size_t size = std::fread(data, 1, std::min(sizeof data, left), file)) {
-            left -= size;
-            if (isMixed) {
-                size /= 2;
-                for (std::size_t i = 0; i < size / 2; ++i) {
-                    data[i] = static_cast<std::int16_t>((data[2 * i] + data[2 * i + 1]) / 2);
-                }
-            }
-            recognizer->feedData(reinterpret_cast<const char*>(data), static_cast<int>(size));
+        for (; size > 0; size = read()) {
+            recognizer->feedData(reinterpret_cast<const char*>(data.data()), size);
         }
         recognizer->feedDataPause(false, true);  // Returns when the callback has got the result.
-        if (left == sound.byteCount) {
-            fault = "it holds no sound";
-        } else if (left > 0 && sound.byteCount != SIZE_MAX) {
+        if (left > 0 && sound.byteCount != SIZE_MAX) {
             std::fprintf(stderr, "%s is cut off: %zu of %zu bytes of sound are missing\n", path,
                          left, sound.byteCount);
         }
@@ -127,6 +135,14 @@ int feedFile(void* handle, const char* path) {
     std::fclose(file);
     return !fault;
 }
+
+}  // namespace
+
+void followSpeaker(void* handle) { static_cast<OrvDsrsRecognizer*>(handle)->setLearning(1); }
+
+int feedFile(void* handle, const char* path) { return feed(handle, path, false); }
+
+int playFile(void* handle, const char* path) { return feed(handle, path, true); }
 
 int listenToRoom(void* handle) { return listenToNoise(handle, nullptr, 0); }
 

@@ -20,11 +20,15 @@ void followSpeaker(void* handle);
    can't be used, and writes the reason to stderr. */
 int feedFile(void* handle, const char* path);
 
+/* Does the same as if the microphone heard it: each utterance has a result of its own, and grammars
+   can change in between. It must begin with a fifth of a second in which nobody speaks. */
+int playFile(void* handle, const char* path);
+
 /* Measures the noise in the room for a moment, in which nobody should speak. Call it before
    `orvResume`: otherwise quiet speech gets lost. If a fan is turned on later, it is taken for an
-   utterance of some seconds, and then for noise. Don't call it beside a television or loud music,
-   since less speech would be found there. Returns 0 when it can't record; the message log has the
-   reason. */
+   utterance of some seconds, and then for noise. Beside a television or loud music, more speech is
+   heard without it, but also more false commands. Returns 0 when it can't record; the message log
+   has the reason. */
 int listenToRoom(void* handle);
 
 /* Does the same with samples, for hosts that feed audio themselves. Give it at least a tenth of a

@@ -23,13 +23,13 @@ int main(int argc, char** argv) try {
     }
     std::ifstream file(argv[2]);
     const std::string grammar{std::istreambuf_iterator<char>(file), {}};
-    // The wake word stands between its weight and its tag.
+    // The wake word stands between "=", or a weight in slashes, and its tag.
     const std::size_t end = grammar.find(" {wake}");
-    const std::size_t weight = grammar.rfind("/ ", end);
-    if (end == std::string::npos || weight == std::string::npos) {
-        throw std::runtime_error("the grammar has no \"/1/ word {wake}\"");
+    const std::size_t mark = grammar.find_last_of("/=", end);
+    if (end == std::string::npos || mark == std::string::npos) {
+        throw std::runtime_error("the grammar has no \"= word {wake}\"");
     }
-    const std::string word = grammar.substr(weight + 2, end - weight - 2);
+    const std::string word = grammar.substr(mark + 2, end - mark - 2);
 
     std::mt19937 random(1);
     std::normal_distribution<float> hiss(0, 5);
