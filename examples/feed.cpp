@@ -106,11 +106,11 @@ int feed(void* handle, const char* path, bool isLive) {
     const int usualTimeout = recognizer->getCompleteTimeout();
     int size = read();
     if (!fault && size == 0) fault = "it holds no sound";
-    if (isLive) {
-        if (sound.dataType == ORV_DATA_PCM_LSB) listenToNoise(handle, data.data(), size);
-    } else {
-        // After so many milliseconds of silence a sentence ends, and the next one can begin.
-        recognizer->setCompleteTimeout(std::min(usualTimeout, 800));
+    // After so many milliseconds of silence a sentence ends, and the next one can begin.
+    if (!isLive) recognizer->setCompleteTimeout(std::min(usualTimeout, 800));
+    // Without samples, it would measure the noise in the room.
+    if (!fault && isLive && sound.dataType == ORV_DATA_PCM_LSB) {
+        listenToNoise(handle, data.data(), size);
     }
     if (!fault && !recognizer->feedDataResume(isLive, sound.dataType, channels)) {
         fault = "the message log says why";

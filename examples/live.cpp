@@ -3,8 +3,9 @@
 // the microphone, that of a sound card whose number is given, or recordings. Needs feed.cpp, and
 // wake.jsgf, lamps.jsgf and live.jsgf in the folder where it runs.
 
+#include <unistd.h>
+
 #include <algorithm>
-#include <atomic>
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
@@ -15,11 +16,6 @@
 #include "feed.h"
 
 namespace {
-
-using Clock = std::chrono::steady_clock;
-
-/// So long it waits for a command.
-constexpr auto kPatience = std::chrono::seconds(8);
 
 /// Fields end with byte 1. The first one has the words, the fourth one has the tags.
 std::string getField(const char* body, int index) {
@@ -32,56 +28,35 @@ std::string withBlanks(std::string words) {
     return words;
 }
 
-class Device {
-public:
-    explicit Device(void* handle) : handle_(handle) {}
+/// Chooses what is heard from the next utterance on: commands, or only those behind the wake word.
+int listen(void* handle, bool isAwake) {
+    std::puts(isAwake ? "Yes? Say \"turn the kitchen light on\"." : "Say \"hey computer\".");
+    return orvSetGrammars(handle, isAwake ? "lamps.jsgf|live.jsgf" : "wake.jsgf|live.jsgf");
+}
 
-    bool sleep() {
-        isAwake_ = false;
-        std::puts("Say \"hey computer\".");
-        return orvSetGrammars(handle_, "wake.jsgf|live.jsgf") != 0;
+void hear(OrvResult* result, void* handle) {
+    using Clock = std::chrono::steady_clock;
+    static bool isAwake = false;
+    static Clock::time_point sleepTime;  // A command has to begin before.
+    if (result->state == ORV_UTTERANCE_STARTED && isAwake && Clock::now() > sleepTime) {
+        listen(handle, isAwake = false);
     }
-
-    /// Goes to sleep when nobody has said a command for too long.
-    void checkTime() {
-        if (isLate() && !orvIsRecognizing(handle_)) sleep();
+    if (result->state == ORV_RESULT_UPDATED && isAwake) {
+        std::printf("... %s\n", withBlanks(result->body).c_str());
     }
+    if (result->state == ORV_RESULT_REJECTED && isAwake) std::puts("Pardon?");
+    if (result->state != ORV_RESULT_ACCEPTED) return;
 
-    static void hear(OrvResult* result, void* user) {
-        auto* device = static_cast<Device*>(user);
-        if (result->state == ORV_RESULT_ACCEPTED) return device->accept(result->body);
-        if (!device->isAwake_) return;
-        if (result->state == ORV_RESULT_UPDATED) {
-            std::printf("... %s\n", withBlanks(result->body).c_str());
-        } else if (result->state == ORV_RESULT_REJECTED) {
-            // Perhaps it was a noise, so there is still time for a command.
-            std::puts("Pardon?");
-            if (device->isLate()) device->sleep();
-        }
-    }
-
-private:
-    bool isLate() const { return isAwake_ && Clock::now() > wakeTime_.load() + kPatience; }
-
-    void accept(const char* body) {
-        const std::string words = withBlanks(getField(body, 0)), tags = getField(body, 3);
-        if (tags == "wake") return wake();
-        if (tags.empty() && !isAwake_) return;                  // Other speech.
+    const std::string words = withBlanks(getField(result->body, 0));
+    const std::string tags = getField(result->body, 3);
+    if (tags == "wake") {
+        sleepTime = Clock::now() + std::chrono::seconds(8);
+        listen(handle, isAwake = true);
+    } else if (isAwake || tags.starts_with("wake")) {           // Else it is other speech.
         std::printf("%s {%s}\n", words.c_str(), tags.c_str());  // Here the lamp is switched.
-        sleep();
+        listen(handle, isAwake = false);
     }
-
-    void wake() {
-        wakeTime_ = Clock::now();
-        isAwake_ = true;
-        std::puts("Yes? Say \"turn the kitchen light on\".");
-        orvSetGrammars(handle_, "lamps.jsgf|live.jsgf");  // From the next utterance on.
-    }
-
-    void* handle_;
-    std::atomic<bool> isAwake_ = false;
-    std::atomic<Clock::time_point> wakeTime_;
-};
+}
 
 }  // namespace
 
@@ -92,8 +67,7 @@ int main(int argc, char** argv) {
     }
     std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);  // Print at once, even into a pipe.
     void* handle = orvInitialize(1, nullptr, "live.log");
-    Device device(handle);
-    orvSetResultEvent(handle, Device::hear, &device, nullptr, nullptr);
+    orvSetResultEvent(handle, hear, handle, nullptr, nullptr);
     orvSetMode(handle, ORV_MODE_RECOGNIZE | ORV_MODE_RESULTS);  // Only report results.
     orvSetResultUpdatedInterval(handle, 300);
     orvSetConfidenceLevel(handle, 0.5f);
@@ -106,11 +80,11 @@ int main(int argc, char** argv) {
     }
     // live.jsgf takes the commands from lamps.jsgf, which stays in memory.
     if (!orvLoadRecognizer(handle, argv[1]) || !orvSetGrammars(handle, "lamps.jsgf") ||
-        (isMicrophone && !listenToRoom(handle)) || !device.sleep() ||
+        (isMicrophone && !listenToRoom(handle)) || !listen(handle, false) ||
         (isMicrophone && !orvResume(handle))) {
         return std::fprintf(stderr, "live.log says what is wrong\n"), 1;
     }
-    for (; isMicrophone; orvSleep(100)) device.checkTime();  // Until it is stopped.
+    while (isMicrophone) pause();  // Until it is stopped.
 
     bool isHeard = true;
     for (int i = 2; i < argc; ++i) isHeard &= playFile(handle, argv[i]) != 0;

@@ -23,9 +23,10 @@ int main(int argc, char** argv) try {
     }
     std::ifstream file(argv[2]);
     const std::string grammar{std::istreambuf_iterator<char>(file), {}};
-    // The wake word stands between "=", or a weight in slashes, and its tag.
-    const std::size_t end = grammar.find(" {wake}");
-    const std::size_t mark = grammar.find_last_of("/=", end);
+    // The wake word stands between "=", "|" or a weight in slashes, and its tag. Of several, the
+    // last one counts.
+    const std::size_t end = grammar.rfind(" {wake}");
+    const std::size_t mark = grammar.find_last_of("/=|", end);
     if (end == std::string::npos || mark == std::string::npos) {
         throw std::runtime_error("the grammar has no \"= word {wake}\"");
     }
