@@ -97,6 +97,7 @@ public:
     /// have begun meanwhile.
     void waitForResults() const;
     void waitUntilIdle(int maxMs) const;
+    /// Doesn't wait for a server that is being asked.
     void waitWhileRecognizing(int maxMs) const;
     /// Cancels the recognition and waits until it has ended.
     void cancelUntilIdle();
@@ -114,8 +115,8 @@ public:
     /// Wakes the thread, even inside `waitForNews`, because a server has answered or there are
     /// events for the host.
     void announceNews();
-    /// Waits for news, or until the utterance is cancelled. Returns false when nothing happened.
-    bool waitForNews(int maxMs);
+    /// Waits for news, or until the utterance is cancelled.
+    void waitForNews(int maxMs);
     /// Takes the next utterance if it is complete and the thread has nothing else to do. Returns
     /// whether it did.
     bool takeComplete();
