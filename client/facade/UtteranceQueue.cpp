@@ -64,10 +64,10 @@ bool UtteranceQueue::hasLeftOver() const {
     return isSoundLost_ || utterances_.back()->number <= left_ || !isDue();
 }
 
-bool UtteranceQueue::cancelLeftOver() {
+bool UtteranceQueue::decideLeftOver(Fate fate) {
     const std::lock_guard lock(mutex_);
     if (!hasLeftOver()) return false;
-    cancelBegun();
+    for (const auto& u : utterances_) u->decide(fate);
     lookAnew();
     return true;
 }
