@@ -489,7 +489,7 @@ int OrvDsrsRecognizer::cancelRecognizing() {
     const std::lock_guard api(m_->apiMutex);
     const char* reason = m_->queue.isRecorderAtWork() ? "already resumed recorder"
                          : isFeeding()                ? "already started feeding data"
-                         : m_->queue.isIdle() && !m_->queue.cancelLeftOver()
+                         : m_->queue.isIdle() && !m_->queue.decideLeftOver(ORV::Fate::Cancelled)
                              ? "already ended decoding"
                              : nullptr;
     if (reason) {
@@ -562,7 +562,9 @@ bool OrvDsrsRecognizer::connect(const char* grammarFileNames) {
 
 bool OrvDsrsRecognizer::disconnect(bool wait) {
     // Else the next server would hear what a lost one has left, long after the host gave up.
-    const bool isGivenUp = !isConnected() && m_->queue.needsServer() && m_->queue.cancelLeftOver();
+    // Each sentence has its result all the same, since many hosts disconnect whenever they connect.
+    const bool isGivenUp =
+        !isConnected() && m_->queue.needsServer() && m_->queue.decideLeftOver(ORV::Fate::Unheard);
     if (!m_->queue.isLinked()) return isGivenUp;
     const bool isRecording = m_->queue.isRecorderAtWork();
     if (isRecording) m_->audio.pause(true, false);

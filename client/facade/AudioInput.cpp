@@ -106,7 +106,7 @@ int AudioInput::pause(bool cancel, bool blocking) {
             return 0;
         };
         // The recorder has ended when a server was lost, but what was said then may still wait.
-        const bool isGivenUp = cancel && state_.queue.cancelLeftOver();
+        const bool isGivenUp = cancel && state_.queue.decideLeftOver(Fate::Cancelled);
         if (state_.queue.lacksTarget() && !state_.queue.isRecorderAtWork() && !isGivenUp) {
             return refuse(" [can't find recognizer or speaker recognizer]");
         }
@@ -414,7 +414,7 @@ int AudioInput::feedDataPause(bool cancel, bool blocking) {
             // Cancelled before the utterance ends, or a quick answer would still come.
             if (cancel) state_.queue.cancel();
             endFeeding();
-        } else if (!cancel || !state_.queue.cancelLeftOver()) {
+        } else if (!cancel || !state_.queue.decideLeftOver(Fate::Cancelled)) {
             state_.log.report(
                 "ERROR: can't stop feeding audio data [already stopped feeding data]");
             return 0;

@@ -20,7 +20,9 @@ inline constexpr int kPlainFrameBytes = 48;
 /// stands further down counts.
 enum class Fate {
     Open,
-    Unheard,    ///< The server was lost while this was being said. The result will tell that.
+    /// The server was lost while this was being said, or the host has disconnected before there was
+    /// another one. The result will tell that.
+    Unheard,
     Cancelled,  ///< The host has cancelled it. It gets no result, unless it is the next one.
 };
 

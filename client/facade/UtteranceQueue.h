@@ -55,8 +55,8 @@ public:
     /// Whether no sound comes, and what was said still waits, or did so until there was another
     /// server: the one before was lost, left or not found.
     bool isLeftOver() const;
-    /// Cancels what is left over. Returns whether anything was.
-    bool cancelLeftOver();
+    /// Decides what becomes of all that is left over. Returns whether anything was.
+    bool decideLeftOver(Fate fate);
     /// Whether the server was lost. What was being said then, and what the same recording still
     /// brings, is not recognised.
     bool isSoundLost() const { return isSoundLost_; }
@@ -97,6 +97,7 @@ public:
     /// have begun meanwhile.
     void waitForResults() const;
     void waitUntilIdle(int maxMs) const;
+    /// Doesn't wait for a server that is being asked.
     void waitWhileRecognizing(int maxMs) const;
     /// Cancels the recognition and waits until it has ended.
     void cancelUntilIdle();
@@ -114,8 +115,8 @@ public:
     /// Wakes the thread, even inside `waitForNews`, because a server has answered or there are
     /// events for the host.
     void announceNews();
-    /// Waits for news, or until the utterance is cancelled. Returns false when nothing happened.
-    bool waitForNews(int maxMs);
+    /// Waits for news, or until the utterance is cancelled.
+    void waitForNews(int maxMs);
     /// Takes the next utterance if it is complete and the thread has nothing else to do. Returns
     /// whether it did.
     bool takeComplete();

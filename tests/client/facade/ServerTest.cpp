@@ -942,11 +942,11 @@ TEST_F(ServerTest, leavesWhatWaitsToOthersWhenItIsLost) {
     }
 }
 
-/// Lets a server be lost while two utterances wait for their results. The second one then waits for
-/// the next server.
+/// Lets a server be lost while some utterances wait for their results. All but the first one then
+/// wait for the next server.
 class LeftOverTest : public ServerTest {
 protected:
-    void leaveSomething() {
+    void leaveSomething(int utteranceN = 2) {
         std::promise<void> isAllSaid;
         Server server;
         server.onFrame([&](Connection& c, const std::string& f) {
@@ -956,7 +956,7 @@ protected:
         });
         ASSERT_TRUE(connect(server.name()));
         ASSERT_EQ(host_.facade().feedDataResume(true, 1, 1), 1) << host_.log();
-        for (int i = 0; i < 2; ++i) feed(host_.facade(), burst(), 6400);
+        for (int i = 0; i < utteranceN; ++i) feed(host_.facade(), burst(), 6400);
         isAllSaid.set_value();
         while (host_.facade().isFeeding() || host_.facade().isRecognizing()) {
             std::this_thread::yield();
@@ -981,6 +981,13 @@ TEST_F(LeftOverTest, canBeGivenUp) {
         EXPECT_EQ(giveUp(), 1) << host_.log();
         EXPECT_EQ(results(n += 2).back(), kUnheard);
     }
+}
+
+// Some hosts always disconnect before they connect again. Their users have to say it again.
+TEST_F(LeftOverTest, hasItsResultsWhenTheHostDisconnects) {
+    leaveSomething(4);
+    EXPECT_EQ(orvDisconnect(host_.handle), 1);
+    EXPECT_THAT(results(4), ElementsAre(kUnheard, kUnheard, kUnheard, kUnheard));
 }
 
 // A speaker recognizer hears no words, and has no grammars.

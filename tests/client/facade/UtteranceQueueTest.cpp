@@ -57,9 +57,22 @@ TEST(UtteranceQueue, waitsForTheFirstGrammar) {
     EXPECT_EQ(queue.getHearer(), Hearer::Recognizer) << "this began when there was a recognizer";
 }
 
+// Else the microphone would stay off while the host asks a server that doesn't answer.
+TEST(UtteranceQueue, letsNobodyWaitForAServer) {
+    UtteranceQueue queue;
+    queue.setThreadStarted(true);
+    queue.advance(LinkEvent::ConnectAsked);
+    say(queue);
+    EXPECT_TRUE(queue.isRecognizing());
+    const auto start = std::chrono::steady_clock::now();
+    queue.waitWhileRecognizing(5000);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(4));
+}
+
 // A host may begin anew as soon as it sees the loss, and that sound isn't lost.
 TEST(UtteranceQueue, losesServerAndSoundAtOnce) {
     UtteranceQueue queue;
+    queue.setThreadStarted(true);
     queue.advance(LinkEvent::ConnectAsked);
     queue.advance(LinkEvent::ServerAccepted);
     queue.advance(AudioEvent::FeedingStarted);
@@ -77,6 +90,7 @@ TEST(UtteranceQueue, losesServerAndSoundAtOnce) {
     EXPECT_EQ(later->getFate(), Fate::Cancelled);
     EXPECT_TRUE(queue.isSoundLost());
     queue.advance(AudioEvent::FeedingEnded);
+    EXPECT_TRUE(queue.isLeftOver());
     queue.advance(AudioEvent::FeedingStarted);
     EXPECT_FALSE(queue.isSoundLost());
 }
