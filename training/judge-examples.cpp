@@ -211,7 +211,7 @@ int main(int argc, char** argv) try {
 
     // How many recordings a session has. Each session has its own grammar.
     constexpr std::size_t kRecordingN = 40;
-    constexpr std::size_t kTimes = 5;  // How often each recording is heard.
+    constexpr std::size_t kTimes = 2;  // How often each recording is heard.
     const std::size_t sessionN = (kTimes * all.size() + kRecordingN - 1) / kRecordingN;
     std::vector<std::string> results(sessionN);
     parallel(static_cast<int>(sessionN), [&](int s) {
