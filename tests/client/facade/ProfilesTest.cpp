@@ -256,6 +256,7 @@ TEST(Profiles, replaceDamagedOnesByWhatIsInUse) {
     const std::string file = directory / "profiles/ann.rcd";
     learnVoice(learning, 1);
 
+#ifndef __SANITIZE_ADDRESS__  // Its checks of exceptions need files, too.
     // A record that can't be opened may be whole.
     rlimit files{};
     getrlimit(RLIMIT_NOFILE, &files);
@@ -264,6 +265,7 @@ TEST(Profiles, replaceDamagedOnesByWhatIsInUse) {
     EXPECT_EQ(learning.facade.saveProfile(), 0);
     setrlimit(RLIMIT_NOFILE, &files);
     EXPECT_TRUE(std::filesystem::exists(file));
+#endif
 
     damageWord(file, "Foo");
     EXPECT_EQ(learning.facade.saveProfile(), 1);
