@@ -106,13 +106,13 @@ ServerRecognition::Answer ServerRecognition::waitForResult(const Hearing& hearin
             isCancelled = true;
             connection.send({FrameTag::UtteranceCancel});
         }
+        // Asked before the last look for a result, which may come just now.
+        const bool isReasonKnown = connection.isLost();
         // A result that isn't sure counts when no other one comes.
         const auto now = std::chrono::steady_clock::now();
         if (!connection.getResult()) doubtStart = now;
         const Results which = now - doubtStart >= kMaxDoubt ? Results::All : Results::Sure;
         if (const auto result = findResult(hearing, which)) return {*result, true};
-        // Asked before the last look for a result, which may come just now.
-        const bool isReasonKnown = connection.isLost();
         if (connection.isTimedOut()) {
             link_.abandon(connection);
             return {"R t", false};
