@@ -68,7 +68,7 @@ struct OrvDsrsRecognizer::Members : ORV::FacadeState {
         // What was said before the recognizer was loaded waits for its first grammar.
         if (queue.getLoaded() == ORV::Loaded::Recognizer &&
             (when != RuleGrammars::When::Now ||
-             grammars.hasActive(RuleGrammars::When::BeforeNextUtterance))) {
+             (isDone && grammars.hasActive(RuleGrammars::When::BeforeNextUtterance)))) {
             queue.setLoaded(ORV::Loaded::Grammar);
         }
         return isDone;

@@ -1019,6 +1019,19 @@ TEST_F(LeftOverTest, waitsForTheGrammarOfARecognizer) {
     for (int i = 1; i < 3; ++i) EXPECT_THAT(all[i].body, StartsWith("here")) << host_.log();
 }
 
+// The recognizer finds out only when it puts the grammar to use that a rule is missing.
+TEST_F(LeftOverTest, waitsForAnotherGrammarWhenOneIsRefused) {
+    leaveSomething();
+    ASSERT_EQ(orvLoadRecognizer(host_.handle, kRecognizer), 1) << host_.log();
+    host_.facade().addRuleGrammar("#JSGF V1.0; grammar b; public <r> = one;");
+    EXPECT_EQ(
+        orvSetGrammars(host_.handle, "#JSGF V1.0; grammar a; import <b.x>; public <r> = <b.x>;"),
+        0);
+    EXPECT_FALSE(host_.facade().isRecognizing());
+    EXPECT_EQ(orvSetGrammars(host_.handle, "#JSGF V1.0; grammar a; public <r> = nine;"), 1);
+    EXPECT_THAT(results(2), ElementsAre(kUnheard, Seen{ORV_RESULT_REJECTED, "o"})) << host_.log();
+}
+
 // However many utterances the next server has to hear first.
 TEST_F(ServerTest, listensOnThoughMuchWasSaidBefore) {
     const SilentDevice silence;
