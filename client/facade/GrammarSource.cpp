@@ -115,7 +115,7 @@ const char* GrammarSource::findText() const {
     constexpr char kByteOrderMark[] = "\uFEFF";
     const char* text = name_.utf8();
     if (name_.startsWith(kByteOrderMark)) text += std::strlen(kByteOrderMark);
-    text += std::strspn(text, " \r\n");
+    text += std::strspn(text, " \t\r\n");
     return *text == '#' || *text == '<' ? text : nullptr;
 }
 

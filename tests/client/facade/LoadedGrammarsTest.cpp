@@ -97,7 +97,7 @@ TEST(LoadedGrammarsTest, SaysWhatAGrammarLacks) {
         {"#JSGF V1.0; grammar i; public <r> = one;\1#JSGF V1.0; grammar i; public <r> = two;", 1,
          "WARNING: replaced grammar by the next one of the same name: "
          "#JSGF V1.0; grammar i; public <r> = one;\n"},
-        {"\xEF\xBB\xBF\n#JSGF V1.0; grammar j; public <r> = one;", 1, "INFO: loaded grammar: "},
+        {"\xEF\xBB\xBF\n\t#JSGF V1.0; grammar j; public <r> = one;", 1, "INFO: loaded grammar: "},
         {"#ABNF 1.0;\nroot $x; public $r = one;", 0,
          "[No such root rule: x]\nWARNING: no grammar is"},
         {"#ABNF 1.0;\nroot $r; public $r = one $x;", 0, "[Unresolvable reference: x]\n"},
