@@ -79,6 +79,12 @@ int Connector::responseTimeLeft() const {
     return static_cast<int>(std::min<std::int64_t>(ms + 1, 1000));
 }
 
+bool Connector::isNews(char type) const {
+    const std::lock_guard lock(responseMutex_);
+    constexpr std::string_view kTypes = "ARUN\x1E\x1F";  // The last two are in disguise.
+    return kTypes.find(type) != kTypes.npos || (type == 'C' && isDue(Due::Start));
+}
+
 int Connector::owe(Due due) {
     debts_.push_back({due, due < Due::Start ? ++frameN_ : 0, Clock::now()});
     return frameN_;

@@ -161,8 +161,7 @@ void ConnectorTcpHttp2::processResponseBody(bool loginCheck) {
                 text.c_str());
         }
         // What the server says about an utterance may come with the answer to the login.
-        const bool isNews = type == 'A' || type == 'R' || type == 'U' || type == 'N';
-        if (loginCheck && !isReply && !isNews) {
+        if (loginCheck && !isReply && !isNews(type)) {
             log("post() -> server doesn't support service id/password");
             lose("recv_http_server_invalid_response");
             return closeSession();
