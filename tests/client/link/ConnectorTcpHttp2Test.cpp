@@ -279,21 +279,27 @@ TEST(ConnectorTcpHttp2, hasAllTheTimeWithoutALimit) {
     EXPECT_THAT(link.messages.all(), ElementsAre("I0", "9done"));
 }
 
-TEST(ConnectorTcpHttp2, endsThoughTheRelayIgnoresItsLastRequest) {
-    bool isOpen = false;
-    ScriptedServer relay([&isOpen](Connection& c) {
-        c.receiveRequest();
-        if (!std::exchange(isOpen, true)) {
-            c.send(response(message('I', "0"), "DSR-Session-Id: 1\r\n"));
+TEST(ConnectorTcpHttp2, endsSoonThoughTheRelayIgnoresItsLastRequest) {
+    for (const bool isGone : {false, true}) {
+        bool isOpen = false;
+        ScriptedServer relay([&isOpen](Connection& c) {
+            c.receiveRequest();
+            if (!std::exchange(isOpen, true)) {
+                c.send(response(message('I', "0"), "DSR-Session-Id: 1\r\n"));
+            }
+            c.receive(1);
+        });
+        Link link(20000);
+        ASSERT_EQ(link.connect(relay.name()), Connector::SERVER_CONNECT);
+        if (isGone) {
+            relay.hangUp();
+            relay.stop();
         }
-        c.receive(1);
-    });
-    Link link(300);
-    ASSERT_EQ(link.connect(relay.name()), Connector::SERVER_CONNECT);
-    const auto start = std::chrono::steady_clock::now();
-    link.connector.disconnect();
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(8));
-    EXPECT_THAT(relay.stop(), testing::EndsWith("dummy"));
+        const auto start = std::chrono::steady_clock::now();
+        link.connector.disconnect();
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(8)) << isGone;
+        EXPECT_TRUE(relay.stop().ends_with("dummy") || isGone);
+    }
 }
 
 TEST(ConnectorTcpHttp2, canBeCancelledAtAnyPoint) {
