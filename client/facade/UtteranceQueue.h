@@ -52,8 +52,8 @@ public:
     /// Cancels all utterances that have begun, and those that the segmenter finds only when the
     /// audio ends.
     void cancel();
-    /// Whether no sound comes, and what was said still waits, or did so until there was another
-    /// server: the one before was lost, left or not found.
+    /// Whether no sound comes any more, and all that was said was for a server that was lost, left
+    /// or not found, or waits until there is somebody to hear it.
     bool isLeftOver() const;
     /// Gives all that is left over a result without words. Returns whether anything was.
     bool giveUpLeftOver();
