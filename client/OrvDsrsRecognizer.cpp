@@ -487,11 +487,11 @@ int OrvDsrsRecognizer::feedDataPause(bool cancel, bool blocking) {
 
 int OrvDsrsRecognizer::cancelRecognizing() {
     const std::lock_guard api(m_->apiMutex);
+    const bool isDone = m_->queue.isIdle() && !m_->queue.isLeftOver();
     const char* reason = m_->queue.isRecorderAtWork() ? "already resumed recorder"
                          : isFeeding()                ? "already started feeding data"
-                         : m_->queue.isIdle() && !m_->queue.decideLeftOver(ORV::Fate::Cancelled)
-                             ? "already ended decoding"
-                             : nullptr;
+                         : isDone                     ? "already ended decoding"
+                                                      : nullptr;
     if (reason) {
         m_->log.report("ERROR: can't cancel decoding [", reason, "]");
         return 0;
@@ -563,8 +563,7 @@ bool OrvDsrsRecognizer::connect(const char* grammarFileNames) {
 bool OrvDsrsRecognizer::disconnect(bool wait) {
     // Else the next server would hear what a lost one has left, long after the host gave up.
     // Each sentence has its result all the same, since many hosts disconnect whenever they connect.
-    const bool isGivenUp =
-        !isConnected() && m_->queue.needsServer() && m_->queue.decideLeftOver(ORV::Fate::Unheard);
+    const bool isGivenUp = !isConnected() && m_->queue.needsServer() && m_->queue.giveUpLeftOver();
     if (!m_->queue.isLinked()) return isGivenUp;
     const bool isRecording = m_->queue.isRecorderAtWork();
     if (isRecording) m_->audio.pause(true, false);

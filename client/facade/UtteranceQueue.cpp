@@ -64,10 +64,10 @@ bool UtteranceQueue::hasLeftOver() const {
     return isSoundLost_ || utterances_.back()->number <= left_ || !isDue();
 }
 
-bool UtteranceQueue::decideLeftOver(Fate fate) {
+bool UtteranceQueue::giveUpLeftOver() {
     const std::lock_guard lock(mutex_);
     if (!hasLeftOver()) return false;
-    for (const auto& u : utterances_) u->decide(fate);
+    for (const auto& u : utterances_) u->decide(Fate::Unheard);
     lookAnew();
     return true;
 }
@@ -100,9 +100,11 @@ void UtteranceQueue::setRecognitionWanted(bool isWanted) {
 
 void UtteranceQueue::setLoaded(Loaded loaded) {
     const std::lock_guard lock(mutex_);
-    loaded_ = loaded;
-    // A host that decodes itself has set its grammars by then.
-    if (loaded == Loaded::Recognizer) early_ = threadStarted_ ? begun_ : 0;
+    // Only what waits needs the first grammar. A host that decodes itself has set its grammars by
+    // then.
+    const bool isNeeded = threadStarted_ && !utterances_.empty();
+    loaded_ = loaded == Loaded::Recognizer && !isNeeded ? Loaded::Grammar : loaded;
+    early_ = begun_;
     lookAnew();
 }
 

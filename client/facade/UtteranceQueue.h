@@ -23,8 +23,8 @@ enum class Hearer {
 enum class Loaded {
     Nothing,
     Speakers,    ///< A speaker recognizer alone.
-    Recognizer,  ///< It has no grammar yet.
-    Grammar,     ///< A recognizer that has, or had, something to hear.
+    Recognizer,  ///< Utterances still wait for its first grammar.
+    Grammar,     ///< A recognizer that may hear whatever comes.
 };
 
 /// The queue of utterances between the thread that delivers audio and the thread that recognises.
@@ -52,11 +52,11 @@ public:
     /// Cancels all utterances that have begun, and those that the segmenter finds only when the
     /// audio ends.
     void cancel();
-    /// Whether no sound comes, and what was said still waits, or did so until there was another
-    /// server: the one before was lost, left or not found.
+    /// Whether no sound comes any more, and all that was said was for a server that was lost, left
+    /// or not found, or waits until there is somebody to hear it.
     bool isLeftOver() const;
-    /// Decides what becomes of all that is left over. Returns whether anything was.
-    bool decideLeftOver(Fate fate);
+    /// Gives all that is left over a result without words. Returns whether anything was.
+    bool giveUpLeftOver();
     /// Whether the server was lost. What was being said then, and what the same recording still
     /// brings, is not recognised.
     bool isSoundLost() const { return isSoundLost_; }

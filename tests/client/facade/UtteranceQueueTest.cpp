@@ -57,6 +57,14 @@ TEST(UtteranceQueue, waitsForTheFirstGrammar) {
     EXPECT_EQ(queue.getHearer(), Hearer::Recognizer) << "this began when there was a recognizer";
 }
 
+// Else, whoever adds thousands of grammars would have all of them looked at for each one.
+TEST(UtteranceQueue, needsNoFirstGrammarWhenNothingWaits) {
+    UtteranceQueue queue;
+    queue.setThreadStarted(true);
+    queue.setLoaded(Loaded::Recognizer);
+    EXPECT_EQ(queue.getLoaded(), Loaded::Grammar);
+}
+
 // Else the microphone would stay off while the host asks a server that doesn't answer.
 TEST(UtteranceQueue, letsNobodyWaitForAServer) {
     UtteranceQueue queue;
