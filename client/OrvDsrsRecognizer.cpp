@@ -487,11 +487,11 @@ int OrvDsrsRecognizer::feedDataPause(bool cancel, bool blocking) {
 
 int OrvDsrsRecognizer::cancelRecognizing() {
     const std::lock_guard api(m_->apiMutex);
-    const char* reason = m_->queue.isRecorderAtWork() ? "already resumed recorder"
-                         : isFeeding()                ? "already started feeding data"
-                         : m_->queue.isIdle() && !m_->queue.decideLeftOver(ORV::Fate::Cancelled)
-                             ? "already ended decoding"
-                             : nullptr;
+    const char* reason = m_->queue.decideLeftOver(ORV::Fate::Cancelled) ? nullptr
+                         : m_->queue.isRecorderAtWork()                 ? "already resumed recorder"
+                         : isFeeding()        ? "already started feeding data"
+                         : m_->queue.isIdle() ? "already ended decoding"
+                                              : nullptr;
     if (reason) {
         m_->log.report("ERROR: can't cancel decoding [", reason, "]");
         return 0;

@@ -60,8 +60,9 @@ bool UtteranceQueue::isLeftOver() const {
 }
 
 bool UtteranceQueue::hasLeftOver() const {
-    if (!threadStarted_ || audio_ != AudioState::Off || utterances_.empty()) return false;
-    return isSoundLost_ || utterances_.back()->number <= left_ || !isDue();
+    if (!threadStarted_ || utterances_.empty()) return false;
+    if (isSoundLost_) return true;  // Though the recorder may take a moment to end.
+    return audio_ == AudioState::Off && (utterances_.back()->number <= left_ || !isDue());
 }
 
 bool UtteranceQueue::decideLeftOver(Fate fate) {

@@ -52,8 +52,8 @@ public:
     /// Cancels all utterances that have begun, and those that the segmenter finds only when the
     /// audio ends.
     void cancel();
-    /// Whether no sound comes, and what was said still waits, or did so until there was another
-    /// server: the one before was lost, left or not found.
+    /// Whether no sound comes that will be heard, and what was said still waits, or did so until
+    /// there was another server: the one before was lost, left or not found.
     bool isLeftOver() const;
     /// Decides what becomes of all that is left over. Returns whether anything was.
     bool decideLeftOver(Fate fate);
