@@ -65,11 +65,10 @@ struct OrvDsrsRecognizer::Members : ORV::FacadeState {
         if (const auto done = link.forward(what, command)) return *done;
         const RuleGrammars::When when = whenToChangeGrammars();
         const int isDone = change(when);
-        // What was said before the recognizer was loaded waits for its first grammar.
-        if (queue.getLoaded() == ORV::Loaded::Recognizer &&
+        if (queue.awaitsGrammar() &&
             (when != RuleGrammars::When::Now ||
              grammars.hasActive(RuleGrammars::When::BeforeNextUtterance))) {
-            queue.setLoaded(ORV::Loaded::Grammar);
+            queue.endGrammarWait();
         }
         return isDone;
     }
@@ -489,10 +488,10 @@ int OrvDsrsRecognizer::cancelRecognizing() {
     // While a recorder is ending, all that it still brings is cancelled, too.
     const bool isStarting = m_->queue.getAudioState() == ORV::AudioState::Starting;
     const char* reason = m_->queue.decideLeftOver(ORV::Fate::Cancelled) ? nullptr
-                         : isStarting || isRecording() ? "already resumed recorder"
-                         : isFeeding()                 ? "already started feeding data"
-                         : m_->queue.isIdle()          ? "already ended decoding"
-                                                       : nullptr;
+                         : isStarting || isRecording()                  ? "already resumed recorder"
+                         : isFeeding()        ? "already started feeding data"
+                         : m_->queue.isIdle() ? "already ended decoding"
+                                              : nullptr;
     if (reason) {
         m_->log.report("ERROR: can't cancel decoding [", reason, "]");
         return 0;

@@ -89,7 +89,8 @@ bool RecognizerLoader::take(LoadedRecognizer& loaded, const String& directory) {
         forget();
         return false;
     }
-    state_.queue.setLoaded(state_.engine.isActive() ? Loaded::Grammar : Loaded::Recognizer);
+    state_.queue.setLoaded(Loaded::Recognizer);
+    if (state_.engine.isActive()) state_.queue.endGrammarWait();
     allocateDevices();
     return true;
 }

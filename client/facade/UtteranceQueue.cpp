@@ -103,7 +103,18 @@ void UtteranceQueue::setLoaded(Loaded loaded) {
     const std::lock_guard lock(mutex_);
     loaded_ = loaded;
     // A host that decodes itself has set its grammars by then.
-    if (loaded == Loaded::Recognizer) early_ = threadStarted_ ? begun_ : 0;
+    early_ = threadStarted_ ? begun_ : 0;
+    lookAnew();
+}
+
+bool UtteranceQueue::awaitsGrammar() const {
+    const std::lock_guard lock(mutex_);
+    return canRecognizeHere() && !utterances_.empty() && !isForHere();
+}
+
+void UtteranceQueue::endGrammarWait() {
+    const std::lock_guard lock(mutex_);
+    early_ = 0;
     lookAnew();
 }
 
@@ -133,7 +144,7 @@ bool UtteranceQueue::isForHere() const {
     const Utterance& u = *utterances_.front();
     if (!isWanted_) return true;
     if (loaded_ == Loaded::Speakers) return !u.isForServer;
-    return loaded_ == Loaded::Grammar || (loaded_ == Loaded::Recognizer && u.number > early_);
+    return loaded_ == Loaded::Recognizer && u.number > early_;
 }
 
 /// While nobody knows whether there will be a server, utterances wait for it. If there is a

@@ -22,9 +22,8 @@ enum class Hearer {
 /// What is loaded here, from nothing to a recognizer that hears words.
 enum class Loaded {
     Nothing,
-    Speakers,    ///< A speaker recognizer alone.
-    Recognizer,  ///< It has no grammar yet.
-    Grammar,     ///< A recognizer that has, or had, something to hear.
+    Speakers,  ///< A speaker recognizer alone.
+    Recognizer,
 };
 
 /// The queue of utterances between the thread that delivers audio and the thread that recognises.
@@ -71,13 +70,15 @@ public:
     void setRecognitionWanted(bool isWanted);
     /// What began before there was a recognizer waits for its first grammar, too.
     void setLoaded(Loaded loaded);
+    bool awaitsGrammar() const;
+    void endGrammarWait();
     Loaded getLoaded() const { return loaded_; }
     bool isLoaded() const { return loaded_ != Loaded::Nothing; }
     /// Whether an utterance that begins now may be recognised by anybody.
     bool isAudioWanted() const { return isWanted_ || isLinked(); }
-    bool canRecognizeHere() const { return isWanted_ && loaded_ >= Loaded::Recognizer; }
+    bool canRecognizeHere() const { return isWanted_ && loaded_ == Loaded::Recognizer; }
     /// Whether words can be heard by a server only.
-    bool needsServer() const { return isWanted_ && loaded_ < Loaded::Recognizer; }
+    bool needsServer() const { return isWanted_ && loaded_ != Loaded::Recognizer; }
     bool lacksTarget() const { return isWanted_ && !isLoaded() && !isLinked(); }
 
     // The server. If there is one, it is preferred to a recognizer.
@@ -168,7 +169,7 @@ private:
     long long begun_ = 0;
     long long ended_ = 0;  ///< the latest one when the audio ended last,
     long long left_ = 0;   ///< the latest one when a server was lost, left or not found last,
-    long long early_ = 0;  ///< the latest one when the recognizer was loaded,
+    long long early_ = 0;  ///< the latest one that waits for the recognizer's first grammar,
     /// and the latest one whose result the host has got, or will never get.
     long long reported_ = 0;
     QEL::Ref<QEL::SampleStreamLogger> logger_;  ///< Reads the current utterance.

@@ -30,7 +30,8 @@ TEST(UtteranceQueue, letsNoSpeechWaitForLong) {
         queue.announceNews();
         EXPECT_EQ(queue.waitForWork(), Work::News);
         EXPECT_EQ(queue.getHearer(), Hearer::Awaited);
-        queue.setLoaded(Loaded::Grammar);
+        queue.setLoaded(Loaded::Recognizer);
+        queue.endGrammarWait();
         EXPECT_EQ(queue.getHearer(), link == LinkState::Off ? Hearer::Recognizer : Hearer::Awaited);
     }
 }
@@ -47,7 +48,9 @@ TEST(UtteranceQueue, waitsForTheFirstGrammar) {
     queue.finishCurrent();
     EXPECT_EQ(queue.getHearer(), Hearer::Awaited);
     EXPECT_FALSE(queue.isRecognizing()) << "else the grammars would be postponed";
-    queue.setLoaded(Loaded::Grammar);
+    EXPECT_TRUE(queue.awaitsGrammar());
+    queue.endGrammarWait();
+    EXPECT_FALSE(queue.awaitsGrammar());
     EXPECT_EQ(queue.getHearer(), Hearer::Recognizer);
     EXPECT_TRUE(queue.isRecognizing());
     queue.setLoaded(Loaded::Recognizer);
