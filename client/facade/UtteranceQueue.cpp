@@ -67,7 +67,9 @@ bool UtteranceQueue::hasLeftOver() const {
 
 bool UtteranceQueue::decideLeftOver(Fate fate) {
     const std::lock_guard lock(mutex_);
-    if (!hasLeftOver()) return false;
+    const bool isWaiting =
+        threadStarted_ && audio_ == AudioState::Off && !utterances_.empty() && !hasWork();
+    if (!isWaiting && !hasLeftOver()) return false;
     for (const auto& u : utterances_) u->decide(fate);
     lookAnew();
     return true;

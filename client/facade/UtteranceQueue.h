@@ -54,7 +54,8 @@ public:
     /// Whether no sound comes that will be heard, and what was said still waits, or did so until
     /// there was another server: the one before was lost, left or not found.
     bool isLeftOver() const;
-    /// Decides what becomes of all that is left over. Returns whether anything was.
+    /// Decides what becomes of all that is left over, or waits for the first server. Returns
+    /// whether anything was.
     bool decideLeftOver(Fate fate);
     /// Whether the server was lost. What was being said then, and what the same recording still
     /// brings, is not recognised.

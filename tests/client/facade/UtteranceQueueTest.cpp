@@ -72,6 +72,18 @@ TEST(UtteranceQueue, letsNobodyWaitForAServer) {
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(4));
 }
 
+// Else the next server would hear it after all.
+TEST(UtteranceQueue, givesUpWhatWaitsForTheFirstServer) {
+    UtteranceQueue queue;
+    queue.setThreadStarted(true);
+    EXPECT_FALSE(queue.decideLeftOver(Fate::Unheard));
+    queue.advance(LinkEvent::ConnectAsked);
+    say(queue);
+    EXPECT_EQ(queue.getHearer(), Hearer::Awaited);
+    EXPECT_TRUE(queue.decideLeftOver(Fate::Unheard));
+    EXPECT_EQ(queue.getHearer(), Hearer::Nobody);
+}
+
 // A host may begin anew as soon as it sees the loss, and that sound isn't lost.
 TEST(UtteranceQueue, losesServerAndSoundAtOnce) {
     UtteranceQueue queue;
