@@ -111,7 +111,11 @@ void UtteranceQueue::setLoaded(Loaded loaded) {
 
 bool UtteranceQueue::awaitsGrammar() const {
     const std::lock_guard lock(mutex_);
-    return canRecognizeHere() && !utterances_.empty() && !isForHere();
+    return isWanted_ && loaded_ == Loaded::Recognizer && !utterances_.empty() && !isForHere();
+}
+
+bool UtteranceQueue::canRecognizeHere() const {
+    return isWanted_ && loaded_ == Loaded::Recognizer && !awaitsGrammar();
 }
 
 void UtteranceQueue::endGrammarWait() {

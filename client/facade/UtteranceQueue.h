@@ -77,7 +77,8 @@ public:
     bool isLoaded() const { return loaded_ != Loaded::Nothing; }
     /// Whether an utterance that begins now may be recognised by anybody.
     bool isAudioWanted() const { return isWanted_ || isLinked(); }
-    bool canRecognizeHere() const { return isWanted_ && loaded_ == Loaded::Recognizer; }
+    /// Whether the recognizer can hear the current utterance. Not before it has a grammar for it.
+    bool canRecognizeHere() const;
     /// Whether words can be heard by a server only.
     bool needsServer() const { return isWanted_ && loaded_ != Loaded::Recognizer; }
     bool lacksTarget() const { return isWanted_ && !isLoaded() && !isLinked(); }

@@ -49,8 +49,10 @@ TEST(UtteranceQueue, waitsForTheFirstGrammar) {
     EXPECT_EQ(queue.getHearer(), Hearer::Awaited);
     EXPECT_FALSE(queue.isRecognizing()) << "else the grammars would be postponed";
     EXPECT_TRUE(queue.awaitsGrammar());
+    EXPECT_FALSE(queue.canRecognizeHere()) << "a server that heard it may be lost just now";
     queue.endGrammarWait();
     EXPECT_FALSE(queue.awaitsGrammar());
+    EXPECT_TRUE(queue.canRecognizeHere());
     EXPECT_EQ(queue.getHearer(), Hearer::Recognizer);
     EXPECT_TRUE(queue.isRecognizing());
     queue.setLoaded(Loaded::Recognizer);
