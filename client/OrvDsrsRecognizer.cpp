@@ -65,10 +65,11 @@ struct OrvDsrsRecognizer::Members : ORV::FacadeState {
         if (const auto done = link.forward(what, command)) return *done;
         const RuleGrammars::When when = whenToChangeGrammars();
         const int isDone = change(when);
-        if (queue.awaitsGrammar() &&
+        // What was said before the recognizer was loaded waits for its first grammar.
+        if (queue.getLoaded() == ORV::Loaded::Recognizer &&
             (when != RuleGrammars::When::Now ||
              grammars.hasActive(RuleGrammars::When::BeforeNextUtterance))) {
-            queue.endGrammarWait();
+            queue.setLoaded(ORV::Loaded::Grammar);
         }
         return isDone;
     }
@@ -487,11 +488,11 @@ int OrvDsrsRecognizer::cancelRecognizing() {
     const std::lock_guard api(m_->apiMutex);
     // While a recorder is ending, all that it still brings is cancelled, too.
     const bool isStarting = m_->queue.getAudioState() == ORV::AudioState::Starting;
-    const char* reason = m_->queue.decideLeftOver(ORV::Fate::Cancelled) ? nullptr
-                         : isStarting || isRecording()                  ? "already resumed recorder"
-                         : isFeeding()        ? "already started feeding data"
-                         : m_->queue.isIdle() ? "already ended decoding"
-                                              : nullptr;
+    const char* reason = m_->queue.isLeftOver()        ? nullptr
+                         : isStarting || isRecording() ? "already resumed recorder"
+                         : isFeeding()                 ? "already started feeding data"
+                         : m_->queue.isIdle()          ? "already ended decoding"
+                                                       : nullptr;
     if (reason) {
         m_->log.report("ERROR: can't cancel decoding [", reason, "]");
         return 0;
@@ -563,8 +564,7 @@ bool OrvDsrsRecognizer::connect(const char* grammarFileNames) {
 bool OrvDsrsRecognizer::disconnect(bool wait) {
     // Else the next server would hear what a lost one has left, long after the host gave up.
     // Each sentence has its result all the same, since many hosts disconnect whenever they connect.
-    const bool isGivenUp =
-        !isConnected() && m_->queue.needsServer() && m_->queue.decideLeftOver(ORV::Fate::Unheard);
+    const bool isGivenUp = !isConnected() && m_->queue.needsServer() && m_->queue.giveUpLeftOver();
     if (!m_->queue.isLinked()) return isGivenUp;
     const bool isRecording = m_->queue.isRecorderAtWork();
     if (isRecording) m_->audio.pause(true, false);

@@ -266,8 +266,8 @@ public:
     /// Sets what is learnt from accepted utterances. 0: nothing. 1: how the speaker sounds, which
     /// helps with the next utterance. 3: also what `adaptProfile` needs. Set a confidence level,
     /// too: otherwise noise is accepted and learnt from. From 1 on, there are fewer errors in
-    /// most noise, but a little more beside steady hiss, such as rain or a fan, and when somebody
-    /// only says two or three short words again and again.
+    /// most noise, but a few more beside steady hiss, such as rain or a fan, and when somebody only
+    /// says two or three short words again and again.
     int setLearning(int level);
     int getLearning() const;
     /// Adapts the profile in use to the speaker's voice. Returns 2 when the voice was learnt, and 1

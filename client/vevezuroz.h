@@ -269,15 +269,19 @@ const char* orvGetDeviceName(void* handle, int id);
    (when the first one fails), httpServerName and proxyServerName ("user:password@host:port"),
    timeout (ms, at least 1000), timeoutEnabled, serverAudioFormat (SPEEX, MSB, FEATUREFRAME,
    FEATUREXFRAME or FEATUREXPFRAME, at 8000 samples a second also MULAW and ALAW), speexQuality (0
-   to 10), uniqueId, terminalInfo, terminalId ("service:user"), password and extension. `orvConnect`
-   returns when a server has accepted or none will, so after the timeout where nobody listens. What
-   is said meanwhile waits for that; without a server the recognizer hears it. Where none is loaded
-   it waits for the next server, or for a recognizer and its first grammar. After half a minute, or
-   when `orvDisconnect` or a cancelling `orvPause` gives it up, the result is "?". The server gets
-   the names of grammars, not the files. When it is lost, recording and feeding end: begin them
-   again, also from the callback, and the recognizer goes on with the grammars that it had before.
-   It also hears what the server had not answered, but for a sentence that was still being said.
-   From a server that is faster than the callback, only the latest ORV_RESULT_UPDATED is heard. */
+   to 10), uniqueId, terminalInfo, terminalId ("service:user"), password and extension. The server
+   gets the names of grammars, not the files.
+
+   `orvConnect` returns when a server has accepted or none will, so after the timeout where nobody
+   listens. What is said meanwhile waits for that; without a server the recognizer hears it. Where
+   none is loaded it waits for the next server, or for a recognizer and its first grammar. After
+   half a minute, or when `orvDisconnect` gives it up, the result is "?". A cancelling `orvPause`
+   drops it, with one "?" for all.
+
+   When the server is lost, recording and feeding end: begin them again, also from the callback, and
+   the recognizer goes on with the grammars that it had before. It also hears what the server had
+   not answered, but for a sentence that was still being said. From a server that is faster than the
+   callback, only the latest ORV_RESULT_UPDATED is heard. */
 int orvSetServerProperties(void* handle, const char* properties);
 const char* orvGetServerProperties(void* handle);
 int orvConnect(void* handle, const char* grammars);

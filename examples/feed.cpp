@@ -72,24 +72,19 @@ const char* readHead(std::FILE* file, bool isRaw, Sound& sound) {
     return "it ends before its samples";
 }
 
-/// With `isLive`, the library finds the utterances as it does in the microphone's sound.
-int feed(void* handle, const char* path, bool isLive) {
-    std::FILE* file = std::fopen(path, "rb");
-    if (!file) {
-        std::perror(path);
-        return 0;
-    }
+/// Feeds the samples of a file. With `isLive`, the library finds the utterances as it does in the
+/// microphone's sound. Returns why nothing can be heard, or null.
+const char* feedSamples(void* handle, std::FILE* file, const char* path, bool isLive) {
     Sound sound;
-    // The recognizer's rate, unless the host has changed it.
+    if (const char* fault = readHead(file, std::string_view(path).ends_with(".raw"), sound)) {
+        return fault;
+    }
     const int usualRate = orvGetSamplesPerSec(handle);
-    const char* fault = readHead(file, std::string_view(path).ends_with(".raw"), sound);
-    if (!fault && !orvSetSamplesPerSec(handle, sound.rate)) fault = "no such sampling rate";
+    if (!orvSetSamplesPerSec(handle, sound.rate)) return "no such sampling rate";
     // In a stereo recording, speech may be on either side, so mix both.
     const bool isMixed = sound.channels == 2 && sound.dataType == ORV_DATA_PCM_LSB;
-    const int channels = isMixed ? 1 : sound.channels;
     // A fifth of a second, from which `listenToNoise` can tell the noise.
-    std::vector<std::int16_t> data(
-        fault ? 0 : static_cast<std::size_t>(sound.rate / 5 * sound.channels));
+    std::vector<std::int16_t> data(static_cast<std::size_t>(sound.rate / 5 * sound.channels));
     std::size_t left = sound.byteCount;  // Other data, such as titles, may follow the samples.
     const auto read = [&] {
         std::size_t size = std::fread(data.data(), 1, std::min(2 * data.size(), left), file);
@@ -102,33 +97,41 @@ int feed(void* handle, const char* path, bool isLive) {
         }
         return static_cast<int>(size);
     };
-    auto* recognizer = static_cast<OrvDsrsRecognizer*>(handle);
-    const int usualTimeout = recognizer->getCompleteTimeout();
     int size = read();
-    if (!fault && size == 0) fault = "it holds no sound";
+    if (size == 0) return "it holds no sound";
+    // Only from these samples can it tell the noise.
+    if (isLive && sound.dataType == ORV_DATA_PCM_LSB) listenToNoise(handle, data.data(), size);
+    auto* recognizer = static_cast<OrvDsrsRecognizer*>(handle);
+    if (!recognizer->feedDataResume(isLive, sound.dataType, isMixed ? 1 : sound.channels)) {
+        return "the message log says why";
+    }
+    if (sound.rate < usualRate) {
+        std::fprintf(stderr, "%s has only %d of %d samples a second: words will be misheard\n",
+                     path, sound.rate, usualRate);
+    }
+    for (; size > 0; size = read()) {
+        recognizer->feedData(reinterpret_cast<const char*>(data.data()), size);
+    }
+    recognizer->feedDataPause(false, true);  // Returns when the callback has got the result.
+    if (left > 0 && sound.byteCount != SIZE_MAX) {
+        std::fprintf(stderr, "%s is cut off: %zu of %zu bytes of sound are missing\n", path, left,
+                     sound.byteCount);
+    }
+    return nullptr;
+}
+
+int feed(void* handle, const char* path, bool isLive) {
+    std::FILE* file = std::fopen(path, "rb");
+    if (!file) {
+        std::perror(path);
+        return 0;
+    }
+    auto* recognizer = static_cast<OrvDsrsRecognizer*>(handle);
+    const int usualRate = orvGetSamplesPerSec(handle);
+    const int usualTimeout = recognizer->getCompleteTimeout();
     // After so many milliseconds of silence a sentence ends, and the next one can begin.
     if (!isLive) recognizer->setCompleteTimeout(std::min(usualTimeout, 800));
-    // Without samples, it would measure the noise in the room.
-    if (!fault && isLive && sound.dataType == ORV_DATA_PCM_LSB) {
-        listenToNoise(handle, data.data(), size);
-    }
-    if (!fault && !recognizer->feedDataResume(isLive, sound.dataType, channels)) {
-        fault = "the message log says why";
-    }
-    if (!fault) {
-        if (sound.rate < usualRate) {
-            std::fprintf(stderr, "%s has only %d of %d samples a second: words will be misheard\n",
-                         path, sound.rate, usualRate);
-        }
-        for (; size > 0; size = read()) {
-            recognizer->feedData(reinterpret_cast<const char*>(data.data()), size);
-        }
-        recognizer->feedDataPause(false, true);  // Returns when the callback has got the result.
-        if (left > 0 && sound.byteCount != SIZE_MAX) {
-            std::fprintf(stderr, "%s is cut off: %zu of %zu bytes of sound are missing\n", path,
-                         left, sound.byteCount);
-        }
-    }
+    const char* fault = feedSamples(handle, file, path, isLive);
     if (fault) std::fprintf(stderr, "can't hear %s: %s\n", path, fault);
     recognizer->setCompleteTimeout(usualTimeout);
     orvSetSamplesPerSec(handle, usualRate);

@@ -21,7 +21,8 @@ void followSpeaker(void* handle);
 int feedFile(void* handle, const char* path);
 
 /* Does the same as if the microphone heard it: each utterance has a result of its own, and grammars
-   can change in between. It must begin with a fifth of a second in which nobody speaks. */
+   can change in between. The recording must begin with a fifth of a second in which nobody
+   speaks. */
 int playFile(void* handle, const char* path);
 
 /* Measures the noise in the room for a moment, in which nobody should speak. Call it before

@@ -28,18 +28,21 @@ std::string withBlanks(std::string words) {
     return words;
 }
 
+using Clock = std::chrono::steady_clock;
+bool isAwake = false;         // Whether commands are heard without the wake word.
+Clock::time_point sleepTime;  // Such a command has to begin before.
+
 /// Chooses what is heard from the next utterance on: commands, or only those behind the wake word.
-int listen(void* handle, bool isAwake) {
+int listen(void* handle, bool forCommands) {
+    isAwake = forCommands;
+    sleepTime = Clock::now() + std::chrono::seconds(8);
     std::puts(isAwake ? "Yes? Say \"turn the kitchen light on\"." : "Say \"hey computer\".");
     return orvSetGrammars(handle, isAwake ? "lamps.jsgf|live.jsgf" : "wake.jsgf|live.jsgf");
 }
 
 void hear(OrvResult* result, void* handle) {
-    using Clock = std::chrono::steady_clock;
-    static bool isAwake = false;
-    static Clock::time_point sleepTime;  // A command has to begin before.
     if (result->state == ORV_UTTERANCE_STARTED && isAwake && Clock::now() > sleepTime) {
-        listen(handle, isAwake = false);
+        listen(handle, false);
     }
     if (result->state == ORV_RESULT_UPDATED && isAwake) {
         std::printf("... %s\n", withBlanks(result->body).c_str());
@@ -50,11 +53,10 @@ void hear(OrvResult* result, void* handle) {
     const std::string words = withBlanks(getField(result->body, 0));
     const std::string tags = getField(result->body, 3);
     if (tags == "wake") {
-        sleepTime = Clock::now() + std::chrono::seconds(8);
-        listen(handle, isAwake = true);
+        listen(handle, true);
     } else if (isAwake || tags.starts_with("wake")) {           // Else it is other speech.
         std::printf("%s {%s}\n", words.c_str(), tags.c_str());  // Here the lamp is switched.
-        listen(handle, isAwake = false);
+        listen(handle, false);
     }
 }
 

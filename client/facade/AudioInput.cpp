@@ -106,7 +106,7 @@ int AudioInput::pause(bool cancel, bool blocking) {
             return 0;
         };
         // The recorder has ended when a server was lost, but what was said then may still wait.
-        const bool isGivenUp = cancel && state_.queue.decideLeftOver(Fate::Cancelled);
+        const bool isGivenUp = cancel && state_.queue.isLeftOver();
         if (state_.queue.lacksTarget() && !state_.queue.isRecorderAtWork() && !isGivenUp) {
             return refuse(" [can't find recognizer or speaker recognizer]");
         }
@@ -410,15 +410,15 @@ void AudioInput::checkSpeexRate() {
 int AudioInput::feedDataPause(bool cancel, bool blocking) {
     {
         const std::lock_guard api(state_.apiMutex);
-        if (audio() == AudioState::Feeding) {
-            // Cancelled before the utterance ends, or a quick answer would still come.
-            if (cancel) state_.queue.cancel();
-            endFeeding();
-        } else if (!cancel || !state_.queue.decideLeftOver(Fate::Cancelled)) {
+        const bool isFed = audio() == AudioState::Feeding;
+        if (!isFed && !(cancel && state_.queue.isLeftOver())) {
             state_.log.report(
                 "ERROR: can't stop feeding audio data [already stopped feeding data]");
             return 0;
         }
+        // Cancelled before the utterance ends, or a quick answer would still come.
+        if (cancel) state_.queue.cancel();
+        if (isFed) endFeeding();
     }
     state_.events.deliver();
     if (!state_.multiThread || !blocking) return 1;

@@ -55,8 +55,7 @@ private:
     /// threads that these need.
     void waitForEnd();
     /// Whether an utterance is being recognised. Those that a former server has left don't count,
-    /// so that the host may begin anew from the callback, and however many the next server has to
-    /// hear.
+    /// however many there are: the host may begin anew at once, also from the callback.
     bool isRecognizing() const {
         return state_.queue.isRecognizing() && !state_.queue.isLeftOver();
     }

@@ -90,13 +90,12 @@ Ref<IInputStream> openUsed(const Ref<IRuleGrammar>& used, IGrammarSet& set) {
 
 String GrammarSource::getAddress() const {
     if (isText()) return "file:-";
-    // Behind "//" stands the name of a host.
-    const char* start = name_.utf8();
-    while (start[0] == '/' && start[1] == '/') ++start;
     // '#' and '?' would end the path. In a name, what looks like an escape is none.
-    const std::string path = start;
+    const std::string path = name_.utf8();
     std::string address = "file:";
     for (std::size_t i = 0; i < path.size(); ++i) {
+        // Behind "//" stands the name of a host. In "a//b", ".." would lead to "a".
+        if (path[i] == '/' && address.back() == '/') continue;
         const bool isEscape = path[i] == '%' && isHexDigit(path[i + 1]) && isHexDigit(path[i + 2]);
         if (path[i] == '#') {
             address += "%23";
@@ -171,7 +170,7 @@ Ref<IRuleGrammar> GrammarSource::read(IRecognizerContextGrammar& context,
                 "WARNING: a grammar has to be in UTF-8, or declare its encoding [all but "
                 "ISO-8859-1 need a table, see orvInitialize]");
         }
-        if (message.starts_with("Can't resolve import")) {
+        if (message.find("error:Cannot locate grammar") != message.npos) {
             log.report(
                 "WARNING: name what it imports before it, or have it as a \".gram\" file in a "
                 "directory that CLASSPATH names");

@@ -89,8 +89,7 @@ bool RecognizerLoader::take(LoadedRecognizer& loaded, const String& directory) {
         forget();
         return false;
     }
-    state_.queue.setLoaded(Loaded::Recognizer);
-    if (state_.engine.isActive()) state_.queue.endGrammarWait();
+    state_.queue.setLoaded(state_.engine.isActive() ? Loaded::Grammar : Loaded::Recognizer);
     allocateDevices();
     return true;
 }

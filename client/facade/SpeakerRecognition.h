@@ -21,7 +21,7 @@ public:
         QEL::Ref<QEL::SampleStreamLogger> utterance;  ///< Null between utterances.
         std::function<QEL::Ref<QEL::IUserProfile>()> getProfile;
         std::function<void(QEL::IUserProfile*)> takeProfile;
-        /// Reads a speaker's profile. Null when there is no store.
+        /// Reads a speaker's profile. Throws when there is no store.
         std::function<QEL::Ref<QEL::IUserProfile>(const char* name)> readProfile;
         /// Logs the part of the utterance that was listened to.
         std::function<void(const std::vector<short>&)> logAudio;

@@ -65,12 +65,12 @@ bool UtteranceQueue::hasLeftOver() const {
     return audio_ == AudioState::Off && (utterances_.back()->number <= left_ || !isDue());
 }
 
-bool UtteranceQueue::decideLeftOver(Fate fate) {
+bool UtteranceQueue::giveUpLeftOver() {
     const std::lock_guard lock(mutex_);
     const bool isWaiting =
         threadStarted_ && audio_ == AudioState::Off && !utterances_.empty() && !hasWork();
     if (!isWaiting && !hasLeftOver()) return false;
-    for (const auto& u : utterances_) u->decide(fate);
+    for (const auto& u : utterances_) u->decide(Fate::Unheard);
     lookAnew();
     return true;
 }
@@ -103,25 +103,17 @@ void UtteranceQueue::setRecognitionWanted(bool isWanted) {
 
 void UtteranceQueue::setLoaded(Loaded loaded) {
     const std::lock_guard lock(mutex_);
-    loaded_ = loaded;
-    // A host that decodes itself has set its grammars by then.
-    early_ = threadStarted_ ? begun_ : 0;
+    // Only what waits needs the first grammar. A host that decodes itself has set its grammars by
+    // then.
+    const bool isNeeded = threadStarted_ && !utterances_.empty();
+    loaded_ = loaded == Loaded::Recognizer && !isNeeded ? Loaded::Grammar : loaded;
+    early_ = begun_;
     lookAnew();
-}
-
-bool UtteranceQueue::awaitsGrammar() const {
-    const std::lock_guard lock(mutex_);
-    return isWanted_ && loaded_ == Loaded::Recognizer && !utterances_.empty() && !isForHere();
 }
 
 bool UtteranceQueue::canRecognizeHere() const {
-    return isWanted_ && loaded_ == Loaded::Recognizer && !awaitsGrammar();
-}
-
-void UtteranceQueue::endGrammarWait() {
     const std::lock_guard lock(mutex_);
-    early_ = 0;
-    lookAnew();
+    return isWanted_ && loaded_ >= Loaded::Recognizer && (utterances_.empty() || isForHere());
 }
 
 bool UtteranceQueue::advance(LinkEvent event) {
@@ -150,7 +142,7 @@ bool UtteranceQueue::isForHere() const {
     const Utterance& u = *utterances_.front();
     if (!isWanted_) return true;
     if (loaded_ == Loaded::Speakers) return !u.isForServer;
-    return loaded_ == Loaded::Recognizer && u.number > early_;
+    return loaded_ == Loaded::Grammar || (loaded_ == Loaded::Recognizer && u.number > early_);
 }
 
 /// While nobody knows whether there will be a server, utterances wait for it. If there is a

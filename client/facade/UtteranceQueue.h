@@ -22,8 +22,9 @@ enum class Hearer {
 /// What is loaded here, from nothing to a recognizer that hears words.
 enum class Loaded {
     Nothing,
-    Speakers,  ///< A speaker recognizer alone.
-    Recognizer,
+    Speakers,    ///< A speaker recognizer alone.
+    Recognizer,  ///< Utterances still wait for its first grammar.
+    Grammar,     ///< A recognizer that may hear whatever comes.
 };
 
 /// The queue of utterances between the thread that delivers audio and the thread that recognises.
@@ -51,12 +52,12 @@ public:
     /// Cancels all utterances that have begun, and those that the segmenter finds only when the
     /// audio ends.
     void cancel();
-    /// Whether no sound comes that will be heard, and what was said still waits, or did so until
-    /// there was another server: the one before was lost, left or not found.
+    /// Whether no sound comes any more that will be heard, and all that was said was for a server
+    /// that was lost, left or not found, or waits until there is somebody to hear it.
     bool isLeftOver() const;
-    /// Decides what becomes of all that is left over, or waits for the first server. Returns
+    /// Gives all that is left over, or waits for the first server, a result without words. Returns
     /// whether anything was.
-    bool decideLeftOver(Fate fate);
+    bool giveUpLeftOver();
     /// Whether the server was lost. What was being said then, and what the same recording still
     /// brings, is not recognised.
     bool isSoundLost() const { return isSoundLost_; }
@@ -71,16 +72,14 @@ public:
     void setRecognitionWanted(bool isWanted);
     /// What began before there was a recognizer waits for its first grammar, too.
     void setLoaded(Loaded loaded);
-    bool awaitsGrammar() const;
-    void endGrammarWait();
     Loaded getLoaded() const { return loaded_; }
     bool isLoaded() const { return loaded_ != Loaded::Nothing; }
     /// Whether an utterance that begins now may be recognised by anybody.
     bool isAudioWanted() const { return isWanted_ || isLinked(); }
-    /// Whether the recognizer can hear the current utterance. Not before it has a grammar for it.
+    /// Whether the recognizer can hear the current utterance. Not while that waits for a grammar.
     bool canRecognizeHere() const;
     /// Whether words can be heard by a server only.
-    bool needsServer() const { return isWanted_ && loaded_ != Loaded::Recognizer; }
+    bool needsServer() const { return isWanted_ && loaded_ < Loaded::Recognizer; }
     bool lacksTarget() const { return isWanted_ && !isLoaded() && !isLinked(); }
 
     // The server. If there is one, it is preferred to a recognizer.
@@ -171,7 +170,7 @@ private:
     long long begun_ = 0;
     long long ended_ = 0;  ///< the latest one when the audio ended last,
     long long left_ = 0;   ///< the latest one when a server was lost, left or not found last,
-    long long early_ = 0;  ///< the latest one that waits for the recognizer's first grammar,
+    long long early_ = 0;  ///< the latest one when the recognizer was loaded,
     /// and the latest one whose result the host has got, or will never get.
     long long reported_ = 0;
     QEL::Ref<QEL::SampleStreamLogger> logger_;  ///< Reads the current utterance.

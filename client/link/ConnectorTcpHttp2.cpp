@@ -11,6 +11,8 @@ namespace {
 
 constexpr unsigned short kProxyPort = 8080;
 constexpr unsigned short kRelayPort = 80;
+/// How long the last request may take. The host waits for it, and the relay may have gone long ago.
+constexpr unsigned kLastRequestMs = 2000;
 
 /// Cuts "user:password@" off a name and returns it in Base64.
 std::string takeCredentials(std::string& name) {
@@ -138,7 +140,8 @@ bool ConnectorTcpHttp2::exchange() {
 }
 
 void ConnectorTcpHttp2::closeSession() {
-    closing_->setTimeout(timeoutMs_);
+    timeoutMs_ = kLastRequestMs;
+    closing_->setTimeout(kLastRequestMs);
     closing_->setTimeoutEnabled(true);
     checkSendingData(FrameTag::Disconnect, 1);
     closing_->post(dsrAddress_, route_, true, sessionId_, "dummy", this);
@@ -161,8 +164,7 @@ void ConnectorTcpHttp2::processResponseBody(bool loginCheck) {
                 text.c_str());
         }
         // What the server says about an utterance may come with the answer to the login.
-        const bool isNews = type == 'A' || type == 'R' || type == 'U' || type == 'N';
-        if (loginCheck && !isReply && !isNews) {
+        if (loginCheck && !isReply && !isNews(type)) {
             log("post() -> server doesn't support service id/password");
             lose("recv_http_server_invalid_response");
             return closeSession();

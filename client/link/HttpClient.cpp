@@ -82,6 +82,9 @@ bool HttpClient::post(const std::string& dsrAddress, const Route& route, bool cl
     const std::string request =
         requestHeader(dsrAddress, route, close, sessionId, body.size()) + body;
     const std::uint32_t start = nowMs();
+    // A relay may begin anew between two requests. The last one isn't worth the wait.
+    constexpr unsigned kRelayStartMs = 10000;
+    connectMs_ = close ? timeoutMs_.load() : std::max(timeoutMs_.load(), kRelayStartMs);
     if (post_(route, request, connector)) return true;
     // Tries again when a kept connection may have been dead. But a request that the server has
     // begun to answer mustn't be sent twice.
@@ -141,7 +144,7 @@ Ref<Socket> HttpClient::connect_(const Route& route) {
              nullptr);
         return nullptr;
     }
-    if (!socket->connect(address, hasProxy ? route.proxyPort : route.relayPort, timeoutMs_)) {
+    if (!socket->connect(address, hasProxy ? route.proxyPort : route.relayPort, connectMs_)) {
         fail(
             hasProxy ? Connector::PROXY_SERVER_CONNECT_ERROR : Connector::HTTP_SERVER_CONNECT_ERROR,
             nullptr);

@@ -86,6 +86,7 @@ private:
     Socket* current_ = nullptr;
     Connector* connector_ = nullptr;
     std::uint32_t start_ = 0;
+    unsigned connectMs_ = 0;
     int timeLeftMs_ = 0;
     bool isAnswered_ = false;  ///< Whether the response has begun to arrive.
     char received_[4096];

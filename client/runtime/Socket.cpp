@@ -124,11 +124,11 @@ int Socket::connectOnce(std::uint32_t address, std::uint16_t port, int timeoutMs
 
 bool Socket::connect(std::uint32_t address, std::uint16_t port, unsigned timeoutMs) {
     constexpr int kRetryMs = 500;
+    constexpr unsigned kUsualMs = 10000;
     const auto log = [this](const char* format, auto... values) {
         if (logger_) logger_->logging(format, values...);
     };
-    const auto end =
-        Clock::now() + std::chrono::milliseconds(std::clamp<unsigned>(timeoutMs, 10000, INT_MAX));
+    const auto end = Clock::now() + std::chrono::milliseconds(timeoutMs ? timeoutMs : kUsualMs);
     for (;;) {
         log("Socket::connect() -> ::connect() [START]");
         const int error = connectOnce(address, port, msUntil(end));

@@ -21,8 +21,8 @@ public:
     /// name is the local host. With a negative time there is no limit.
     std::uint32_t getAddressByHostName(const char* name, int timeoutMs) const;
 
-    /// Connects. Tries again for `timeoutMs` or 10 seconds, whichever is longer, unless the network
-    /// says that it is no use.
+    /// Connects. Tries again for `timeoutMs`, or 10 seconds when it is 0, unless the network says
+    /// that it is no use.
     bool connect(std::uint32_t address, std::uint16_t port, unsigned timeoutMs);
     /// Sends everything, or fails. Waits at most this time for the peer to take it; 0 = no limit.
     bool send(const char* data, int length, unsigned timeoutMs);

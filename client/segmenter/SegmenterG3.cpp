@@ -350,12 +350,8 @@ void SegmenterG3::react(bool wasInSpeech) {
 
 // Hand-over
 
-/// The time of a frame in milliseconds. It starts again from 0 after weeks of audio.
+/// The time of a frame in milliseconds. Not at all rates do frames last 10 ms.
 int SegmenterG3::timeOf(int position) const {
-    if (shift_ == samplesPerSec_ / 100) {
-        return static_cast<int>(static_cast<std::uint32_t>(position) * kFrameMs);
-    }
-    // At other rates, frames have as many samples as at 16 kHz, so they don't last 10 ms.
     return static_cast<int>(std::int64_t{position} * shift_ * 1000 /
                             std::max<int>(samplesPerSec_, 1));
 }

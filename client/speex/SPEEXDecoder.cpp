@@ -10,6 +10,7 @@
 #include <cstdio>
 #include <cstring>
 #include <optional>
+#include <string_view>
 
 #include "client/speex/SpeexCodec.h"
 
@@ -19,6 +20,13 @@ namespace {
 
 // As the codec has it. A damaged count would turn a packet of zeros into minutes of sound.
 constexpr int kMaxFramesPerPacket = 10;
+
+bool beginsSpeex(const ogg_page& page) {
+    constexpr std::string_view kMark = "Speex   ";
+    const std::string_view body(reinterpret_cast<const char*>(page.body),
+                                static_cast<std::size_t>(page.body_len));
+    return ogg_page_bos(&page) && body.starts_with(kMark);
+}
 
 }  // namespace
 
@@ -40,7 +48,7 @@ public:
         ogg_page page;
         while (const int found = ogg_sync_pageout(&sync_, &page)) {
             if (found < 0) continue;  // Some data before the next page is missing or damaged.
-            if (headerN_ > 1 && ogg_page_bos(&page)) beginAnew();
+            if (hasPages_ && beginsSpeex(page)) beginAnew();
             if (!isAtEnd_ && addPage(page)) decodePackets(out);
         }
     }

@@ -68,6 +68,7 @@ public:
     FileLock(const FileLock&) = delete;
     FileLock& operator=(const FileLock&) = delete;
 
+    int getFile() const { return file_; }
     bool isOurs() const { return isOurs_; }
     bool isTaken() const { return isTaken_; }
 
@@ -290,7 +291,9 @@ void FileSystem::replaceFile(const String& path, const std::function<void(IOutpu
     try {
         removeAbandonedFiles(osPath(directory), osPath(temporary));
         if (::stat(osPath(target).c_str(), &old) == 0) {
-            (void)!::chmod(osPath(temporary).c_str(), old.st_mode & 07777);
+            // Else a user couldn't read a private file any more that a service of root has changed.
+            (void)!::fchown(lock.getFile(), old.st_uid, old.st_gid);
+            (void)!::fchmod(lock.getFile(), old.st_mode & 07777);
         }
         const Ref<FileOutputStream> file =
             FileOutputStream::construct(temporary, FileOutputStream::TRUNCATE);

@@ -92,12 +92,9 @@ void AbnfReader::readSelfIdentHeader() {
     if (!header.startsWith("#ABNF 1.0")) refuse(": Invalid ABNF header");
     if (header.trim().indexOf('\n') >= 0) refuse(": ';' expected at the end of the ABNF header");
     next_ = end == end_ ? end : end + 1;
-    const auto isAt = [&](int i, Character c) { return end_ - next_ > i && next_[i] == c; };
-    if (isAt(0, '\r') || isAt(1, '\n')) {
-        next_ += std::min<std::ptrdiff_t>(end_ - next_, 2);
-    } else if (!skip('\n')) {
-        refuse(": ABNF header must be terminated by a new line");
-    }
+    // One character, such as a blank, may stand before the line end.
+    if (end_ - next_ > 1 && next_[1] == '\n') ++next_;
+    if (!skip('\r') && !skip('\n')) refuse(": ABNF header must be terminated by a new line");
 }
 
 int AbnfReader::lineAt(const Character* place) const {
@@ -131,8 +128,7 @@ void AbnfReader::consumeWhiteSpacesAndComments() {
         consumeWhiteSpaces();
         if (end_ - next_ < 2 || next_[0] != '/') return;
         if (next_[1] == '/') {
-            while (next_ != end_ && *next_++ != '\n') {
-            }
+            readUntil("\r\n");
         } else if (next_[1] == '*') {
             next_ += 2;
             while (end_ - next_ >= 2 && !(next_[0] == '*' && next_[1] == '/')) ++next_;

@@ -4,6 +4,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/Exception.h"
 #include "base/StringBuffer.h"
 
 namespace QEL {
@@ -17,11 +18,17 @@ String textOf(std::string_view bytes) {
     return text;
 }
 
-/// Reads a line without its end. Returns false when the stream ends, with the rest of it in `line`.
-bool readLine(IInputStream* in, std::string& line) {
+/// More than servers need. In memory, fields take many times their size.
+constexpr int kMaxBytes = 64 << 10;
+
+/// Reads a line without its end, and counts its bytes. Returns false when the stream ends, with the
+/// rest of it in `line`.
+bool readLine(IInputStream* in, std::string& line, int& byteCount) {
     line.clear();
     char c = 0;
     while (in->read(&c, 1) == 1) {
+        if (++byteCount > kMaxBytes)
+            QEL_THROW(IOException, "The head of the server's answer is too long");
         line += c;
         if (line.ends_with("\r\n")) {
             line.resize(line.size() - 2);
@@ -70,10 +77,11 @@ void MessageHeader::set(int i, String key, String value) {
 
 void MessageHeader::parseHeader(IInputStream* in) {
     std::string line;
-    bool more = readLine(in, line);
+    int byteCount = 0;
+    bool more = readLine(in, line, byteCount);
     setStatus(textOf(line));
     while (more) {
-        more = readLine(in, line);
+        more = readLine(in, line, byteCount);
         if (line.empty()) return;
         // The name may also end at a blank, but only a colon is left out.
         const std::string_view all = line;

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -86,6 +87,13 @@ TEST(FileSystem, replacesFilesWholeOrNotAtAll) {
     const TempDir dir;
     const String path = dir.write("a.txt", "old").c_str();
     std::filesystem::permissions(path.utf8(), std::filesystem::perms(0600));
+    (void)!::chown(path.utf8(), 1234, 1234);  // Only root can.
+    const auto owner = [&] {
+        struct stat status {};
+        ::stat(path.utf8(), &status);
+        return std::pair(status.st_uid, status.st_gid);
+    };
+    const auto firstOwner = owner();
     std::filesystem::create_symlink("a.txt", dir / "link");
     const auto write = [](const char* text) {
         return [=](IOutputStream* out) { out->write(text, 3); };
@@ -96,6 +104,7 @@ TEST(FileSystem, replacesFilesWholeOrNotAtAll) {
     EXPECT_EQ(dir.read("a.txt"), "two");
     EXPECT_TRUE(std::filesystem::is_symlink(dir / "link"));
     EXPECT_EQ(std::filesystem::status(path.utf8()).permissions(), std::filesystem::perms(0600));
+    EXPECT_EQ(owner(), firstOwner);
 
     EXPECT_THROW(FileSystem::replaceFile(path,
                                          [](IOutputStream* out) {

@@ -86,6 +86,11 @@ TEST_F(W3cGrammarTest, readsAbnfExpansions) {
         {"/* a\n */ x // y\n z", "RuleSequence([RuleToken(\"x\"), RuleToken(\"z\")])"},
     };
     for (const auto& c : cases) EXPECT_EQ(abnf(c.text), c.tree) << c.text;
+    for (const std::string end : {"\n", "\r\n", "\r", "\n\n", " \n"}) {
+        const auto grammar = loadAbnf("#ABNF 1.0;" + end + "$r = x // y" + end + "z;");
+        EXPECT_EQ(debugText(grammar->getRule("r")),
+                  "RuleSequence([RuleToken(\"x\"), RuleToken(\"z\")])");
+    }
 }
 
 TEST_F(W3cGrammarTest, namesTheLineOfAnAbnfMistake) {

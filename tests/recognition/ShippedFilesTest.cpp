@@ -219,5 +219,24 @@ TEST_F(ShippedSpeakers, areNotTakenForStrangers) {
     EXPECT_LT(results_[2], 0.5f) << distances_[2];
 }
 
+/// Adds half a second without any sound on both sides.
+std::vector<short> amidStillness(std::vector<short> speech) {
+    speech.insert(speech.begin(), 8000, 0);
+    speech.resize(speech.size() + 8000);
+    return speech;
+}
+
+TEST_F(ShippedSpeakers, areNotTheStillnessAroundThem) {
+    enroll(amidStillness(sample::speech("same-voice-as-nine")));
+    enroll(amidStillness(sample::speech("four-seven-two")));
+    test(amidStillness(sample::speech("nine")));
+    EXPECT_GT(results_[0], 0.5f) << distances_[0];
+    EXPECT_LT(results_[1], 0.5f) << distances_[1];
+    // The same speech gets the same result again.
+    const Array<float> distances = distances_;
+    test(amidStillness(sample::speech("nine")));
+    EXPECT_EQ(distances_, distances);
+}
+
 }  // namespace
 }  // namespace QEL

@@ -185,5 +185,15 @@ TEST(MessageHeader, endsANameAtAColonOrABlank) {
     EXPECT_EQ(in->available(), 4);
 }
 
+TEST(MessageHeader, refusesAHeadThatNeverEnds) {
+    std::string head;
+    while (head.size() < 100000) head += "a\r\n";
+    for (const std::string& bytes : {head, std::string(100000, 'a')}) {
+        const Ref<MemoryInputStream> in =
+            MemoryInputStream::construct(bytes.data(), bytes.data() + bytes.size());
+        EXPECT_THROW(Ref(new MessageHeader)->parseHeader(in.get()), IOException);
+    }
+}
+
 }  // namespace
 }  // namespace QEL

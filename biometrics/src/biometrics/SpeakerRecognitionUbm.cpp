@@ -82,6 +82,12 @@ Ref<IObjectDescriptor> SpeakerRecognitionUbm::getObjectDescriptor() const {
 }
 
 void SpeakerRecognitionUbm::setAudioSource(IAudioStream* stream) {
+    // The front end adds noise. All tests get the same, so that the same speech gets the same
+    // result. Enrollments get another one: else stillness between words would sound like the
+    // speaker, whoever is tested.
+    constexpr double kTestSeed = 0.5;
+    constexpr double kEnrollmentSeed = 0.25;
+    feature_->resetRandomSeed(isEnrolling() ? kEnrollmentSeed : kTestSeed);
     feature_->reset(stream, true);
     if (filterFeature_) filterFeature_->reset(stream, true);
 }

@@ -107,6 +107,8 @@ TEST(LoadedGrammarsTest, SaysWhatAGrammarLacks) {
          "WARNING: can't hear rules that have no words or never end: r.r\n"},
         {"#JSGF V1.0; grammar s; import <t.u>; public <r> = <u>;", 0,
          "WARNING: name what it imports before it, or have it as a \".gram\" file in a "},
+        {"#JSGF V1.0; grammar s; public <r> = <k.s>;", 0,
+         "no local rule 's' in grammar 'k']\nWARNING: no grammar is active"},
         {"#JSGF V1.0; grammar u; public <r> = one {K\xFC\x63he};", 1,
          "WARNING: grammars are not in UTF-8 and may lack words: #JSGF V1.0; grammar u; "},
         {cafe, 1, "INFO: loaded grammar: "},
@@ -171,7 +173,8 @@ TEST(LoadedGrammarsTest, SaysHowGrammarsAndRulesAreCalled) {
     const QEL::TempDir directory;
     const std::string file =
         directory.write("g.abnf", "#ABNF 1.0;\nroot $r; $r = $digit; $digit = one;");
-    ASSERT_EQ(orvSetGrammars(host.handle, file.c_str()), 1) << host.log();
+    // Hosts put '/' behind directories that already end with one.
+    ASSERT_EQ(orvSetGrammars(host.handle, (directory.path() + "//g.abnf").c_str()), 1);
     EXPECT_EQ(host.facade().setRuleGrammarEnabled(file.c_str(), "*", false), 0);
     EXPECT_THAT(host.log(), HasSubstr("[unknown grammar name]\nWARNING: listRuleGrammars tells"));
     const std::string name = "file:" + file;

@@ -392,10 +392,17 @@ TEST(Profiles, surviveDamageToWhatAllSpeakersShare) {
         std::ofstream(directory / "profiles/__root.rcd") << "damaged";
         EXPECT_EQ(s.facade.setProfileId("ann"), 1) << s.host.log();
     }
+    const auto expectWords = [&] {
+        Session s(directory.path());
+        EXPECT_EQ(s.facade.setProfileId("ann"), 1) << s.host.log();
+        EXPECT_STREQ(s.facade.getProfileWords(), "Foo foo");
+    };
     std::ofstream(directory / "profiles/__root.rcd").close();
-    Session s(directory.path());
-    EXPECT_EQ(s.facade.setProfileId("ann"), 1) << s.host.log();
-    EXPECT_STREQ(s.facade.getProfileWords(), "Foo foo");
+    expectWords();
+    std::filesystem::remove(directory / "profiles/__root.rcd");
+    // Can be opened but not read, like a file on a bad block.
+    std::filesystem::create_symlink("/proc/self/mem", directory / "profiles/__root.rcd");
+    expectWords();
 }
 
 // The profiles must not end up in the system's root directory.

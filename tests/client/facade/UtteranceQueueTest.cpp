@@ -30,8 +30,7 @@ TEST(UtteranceQueue, letsNoSpeechWaitForLong) {
         queue.announceNews();
         EXPECT_EQ(queue.waitForWork(), Work::News);
         EXPECT_EQ(queue.getHearer(), Hearer::Awaited);
-        queue.setLoaded(Loaded::Recognizer);
-        queue.endGrammarWait();
+        queue.setLoaded(Loaded::Grammar);
         EXPECT_EQ(queue.getHearer(), link == LinkState::Off ? Hearer::Recognizer : Hearer::Awaited);
     }
 }
@@ -48,10 +47,8 @@ TEST(UtteranceQueue, waitsForTheFirstGrammar) {
     queue.finishCurrent();
     EXPECT_EQ(queue.getHearer(), Hearer::Awaited);
     EXPECT_FALSE(queue.isRecognizing()) << "else the grammars would be postponed";
-    EXPECT_TRUE(queue.awaitsGrammar());
     EXPECT_FALSE(queue.canRecognizeHere()) << "a server that heard it may be lost just now";
-    queue.endGrammarWait();
-    EXPECT_FALSE(queue.awaitsGrammar());
+    queue.setLoaded(Loaded::Grammar);
     EXPECT_TRUE(queue.canRecognizeHere());
     EXPECT_EQ(queue.getHearer(), Hearer::Recognizer);
     EXPECT_TRUE(queue.isRecognizing());
@@ -60,6 +57,14 @@ TEST(UtteranceQueue, waitsForTheFirstGrammar) {
     say(queue);
     queue.finishCurrent();
     EXPECT_EQ(queue.getHearer(), Hearer::Recognizer) << "this began when there was a recognizer";
+}
+
+// Else, whoever adds thousands of grammars would have all of them looked at for each one.
+TEST(UtteranceQueue, needsNoFirstGrammarWhenNothingWaits) {
+    UtteranceQueue queue;
+    queue.setThreadStarted(true);
+    queue.setLoaded(Loaded::Recognizer);
+    EXPECT_EQ(queue.getLoaded(), Loaded::Grammar);
 }
 
 // Else the microphone would stay off while the host asks a server that doesn't answer.
@@ -78,11 +83,11 @@ TEST(UtteranceQueue, letsNobodyWaitForAServer) {
 TEST(UtteranceQueue, givesUpWhatWaitsForTheFirstServer) {
     UtteranceQueue queue;
     queue.setThreadStarted(true);
-    EXPECT_FALSE(queue.decideLeftOver(Fate::Unheard));
+    EXPECT_FALSE(queue.giveUpLeftOver());
     queue.advance(LinkEvent::ConnectAsked);
     say(queue);
     EXPECT_EQ(queue.getHearer(), Hearer::Awaited);
-    EXPECT_TRUE(queue.decideLeftOver(Fate::Unheard));
+    EXPECT_TRUE(queue.giveUpLeftOver());
     EXPECT_EQ(queue.getHearer(), Hearer::Nobody);
 }
 

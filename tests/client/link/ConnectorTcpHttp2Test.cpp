@@ -2,10 +2,12 @@
 #include <gtest/gtest.h>
 
 #include <future>
+#include <memory>
 #include <thread>
 
 #include "client/Messages.h"
 #include "client/link/ConnectorTcpHttp2.h"
+#include "client/link/OrvDsrcTools.h"
 #include "client/link/ScriptedServer.h"
 #include "client/runtime/Event.h"
 #include "client/runtime/LogLines.h"
@@ -105,17 +107,25 @@ TEST(ConnectorTcpHttp2, carriesASession) {
 // A command during an utterance begins with a login, and the utterance's audio is in the same
 // request.
 TEST(ConnectorTcpHttp2, hearsOfAnUtteranceBesideALogin) {
-    ScriptedServer relay([](Connection& c) {
+    const std::unique_ptr<char[]> disguised(OrvDsrcTools::encodeStringWithMemoryAlloc("N news"));
+    ScriptedServer relay([&](Connection& c) {
         c.receiveRequest();
         c.send(response(message('I', "0"), "DSR-Session-Id: 1\r\n"));
         c.receiveRequest();
-        c.send(response(message('U', "he") + message('0', "") + message('A', "hello")));
+        c.send(response(message('U', "")));
+        c.receiveRequest();
+        c.send(response(message('C', "") + message(0x1E, disguised.get()) + message('U', "he") +
+                        message('0', "") + message('A', "hello")));
         c.receiveRequest();
     });
     Link link;
     ASSERT_EQ(link.connect(relay.name()), Connector::SERVER_CONNECT);
+    EXPECT_TRUE(link.send(frame(1, "start")));
+    link.messages.waitFor(2);
     EXPECT_TRUE(link.send(frame(1, "\xFF\xFF\xFF\xFF\xFF login") + frame(22, "audio") + "\f"));
-    EXPECT_THAT(link.messages.waitFor(4), ElementsAre("I0", "Uhe", "0", "Ahello"));
+    EXPECT_THAT(
+        link.messages.waitFor(7),
+        ElementsAre("I0", "U", "C", "\x1E" + std::string(disguised.get()), "Uhe", "0", "Ahello"));
     EXPECT_TRUE(link.connector.isConnected());
 }
 
@@ -269,21 +279,27 @@ TEST(ConnectorTcpHttp2, hasAllTheTimeWithoutALimit) {
     EXPECT_THAT(link.messages.all(), ElementsAre("I0", "9done"));
 }
 
-TEST(ConnectorTcpHttp2, endsThoughTheRelayIgnoresItsLastRequest) {
-    bool isOpen = false;
-    ScriptedServer relay([&isOpen](Connection& c) {
-        c.receiveRequest();
-        if (!std::exchange(isOpen, true)) {
-            c.send(response(message('I', "0"), "DSR-Session-Id: 1\r\n"));
+TEST(ConnectorTcpHttp2, endsSoonThoughTheRelayIgnoresItsLastRequest) {
+    for (const bool isGone : {false, true}) {
+        bool isOpen = false;
+        ScriptedServer relay([&isOpen](Connection& c) {
+            c.receiveRequest();
+            if (!std::exchange(isOpen, true)) {
+                c.send(response(message('I', "0"), "DSR-Session-Id: 1\r\n"));
+            }
+            c.receive(1);
+        });
+        Link link(20000);
+        ASSERT_EQ(link.connect(relay.name()), Connector::SERVER_CONNECT);
+        if (isGone) {
+            relay.hangUp();
+            relay.stop();
         }
-        c.receive(1);
-    });
-    Link link(300);
-    ASSERT_EQ(link.connect(relay.name()), Connector::SERVER_CONNECT);
-    const auto start = std::chrono::steady_clock::now();
-    link.connector.disconnect();
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(8));
-    EXPECT_THAT(relay.stop(), testing::EndsWith("dummy"));
+        const auto start = std::chrono::steady_clock::now();
+        link.connector.disconnect();
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(8)) << isGone;
+        EXPECT_TRUE(relay.stop().ends_with("dummy") || isGone);
+    }
 }
 
 TEST(ConnectorTcpHttp2, canBeCancelledAtAnyPoint) {

@@ -79,12 +79,15 @@ TEST(SegmenterG3, tellsTheTimeAtAnyRate) {
     std::vector<short> samples;
     for (const short x : recordedSpeech(40)) samples.insert(samples.end(), 3, x);
     const std::string bytes = encode(samples, 1);
-    SegmenterG3 segmenter(24000, 1, nullptr, nullptr);
-    const Utterances heard = segment(segmenter, bytes);
-    ASSERT_FALSE(heard.all.empty());
-    for (const auto& u : heard.all) {
-        EXPECT_NEAR(u.startMs, static_cast<double>(bytes.find(u.audio)) / 48, 1);
-        EXPECT_NEAR(u.endMs - u.startMs, static_cast<double>(u.audio.size()) / 48, 1);
+    for (const int rate : {22050, 24000}) {
+        SegmenterG3 segmenter(rate, 1, nullptr, nullptr);
+        const Utterances heard = segment(segmenter, bytes);
+        ASSERT_FALSE(heard.all.empty());
+        const double bytesPerMs = rate / 500.0;
+        for (const auto& u : heard.all) {
+            EXPECT_NEAR(u.startMs, static_cast<double>(bytes.find(u.audio)) / bytesPerMs, 1);
+            EXPECT_NEAR(u.endMs - u.startMs, static_cast<double>(u.audio.size()) / bytesPerMs, 1);
+        }
     }
 }
 

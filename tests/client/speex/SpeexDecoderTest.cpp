@@ -202,6 +202,18 @@ TEST(SpeexDecoder, losesOnlyTheDamagedPage) {
     }
 }
 
+TEST(SpeexDecoder, readsTheStreamBehindADamagedOne) {
+    const std::string file = inOgg(10, 9 * kFrame);
+    std::string withoutHeader = file;
+    withoutHeader[40] ^= 1;
+    const std::string onlyHeader = file.substr(0, file.find("OggS", 1));
+    for (const std::string& damaged : {withoutHeader, onlyHeader}) {
+        SPEEXDecoder decoder;
+        decoder.open(nullptr, 0);
+        EXPECT_EQ(decode(decoder, damaged + file, 100).size(), std::size_t{9 * kFrame});
+    }
+}
+
 TEST(SpeexDecoder, feedsTheFacade) {
     Host host(false);
     orvSetMode(host.handle, 0);
