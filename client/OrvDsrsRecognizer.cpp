@@ -190,8 +190,7 @@ bool OrvDsrsRecognizer::setResultEvent(OrvResultEvent callback, void* user,
 int OrvDsrsRecognizer::getLastErrorCode() const { return m_->audio.getLastErrorCode(); }
 bool OrvDsrsRecognizer::isRecognizing() const { return m_->queue.isRecognizing(); }
 bool OrvDsrsRecognizer::isRecording() const {
-    const ORV::AudioState state = m_->queue.getAudioState();
-    return state == ORV::AudioState::Recording || state == ORV::AudioState::Heard;
+    return m_->queue.getAudioState() == ORV::AudioState::Recording;
 }
 bool OrvDsrsRecognizer::isFeeding() const {
     return m_->queue.getAudioState() == ORV::AudioState::Feeding;
@@ -487,11 +486,13 @@ int OrvDsrsRecognizer::feedDataPause(bool cancel, bool blocking) {
 
 int OrvDsrsRecognizer::cancelRecognizing() {
     const std::lock_guard api(m_->apiMutex);
-    const bool isDone = m_->queue.isIdle() && !m_->queue.isLeftOver();
-    const char* reason = m_->queue.isRecorderAtWork() ? "already resumed recorder"
-                         : isFeeding()                ? "already started feeding data"
-                         : isDone                     ? "already ended decoding"
-                                                      : nullptr;
+    // While a recorder is ending, all that it still brings is cancelled, too.
+    const bool isStarting = m_->queue.getAudioState() == ORV::AudioState::Starting;
+    const char* reason = m_->queue.isLeftOver()        ? nullptr
+                         : isStarting || isRecording() ? "already resumed recorder"
+                         : isFeeding()                 ? "already started feeding data"
+                         : m_->queue.isIdle()          ? "already ended decoding"
+                                                       : nullptr;
     if (reason) {
         m_->log.report("ERROR: can't cancel decoding [", reason, "]");
         return 0;

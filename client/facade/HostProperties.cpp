@@ -28,9 +28,9 @@ int HostProperties::set(const char* text) {
     int result = 1;
     for (int i = 0; i + 1 < items.size(); i += 2) {
         if (set(items[i], items[i + 1])) continue;
-        // `get` leaves out the offset.
+        // `toText` leaves out the offset.
         state_.log.report("ERROR: can't set property: ",
-                          describeRefused(items, i, std::string("audioOffsetTime= ") + get()));
+                          describeRefused(items, i, "audioOffsetTime= " + toText()));
         result = 0;
     }
     return result;
@@ -79,15 +79,17 @@ void HostProperties::setTracePath(const String& directory) {
 }
 
 const char* HostProperties::get() {
-    const RecognitionSettings settings = state_.settings.copy();
-    answer_ = cutUtf8(
-        "speedVsAccuracy=" + decimalText(settings.speedVsAccuracy, 2) +
-            " confidenceLevel=" + decimalText(settings.confidenceLevel, 2) +
-            " adaptationConfidenceLevel=" + decimalText(settings.adaptationConfidenceLevel, 2) +
-            " completeTimeout=" + std::to_string(settings.completeTimeout) +
-            " autoPauseEnabled=" + (audio_.getAutoPause() ? "true" : "false"),
-        254);
+    answer_ = cutUtf8(toText(), 254);
     return answer_.c_str();
+}
+
+std::string HostProperties::toText() const {
+    const RecognitionSettings settings = state_.settings.copy();
+    return "speedVsAccuracy=" + decimalText(settings.speedVsAccuracy, 2) +
+           " confidenceLevel=" + decimalText(settings.confidenceLevel, 2) +
+           " adaptationConfidenceLevel=" + decimalText(settings.adaptationConfidenceLevel, 2) +
+           " completeTimeout=" + std::to_string(settings.completeTimeout) +
+           " autoPauseEnabled=" + (audio_.getAutoPause() ? "true" : "false");
 }
 
 }  // namespace ORV

@@ -19,6 +19,7 @@ public:
     const char* get();
 
 private:
+    std::string toText() const;
     bool set(const QEL::String& name, const QEL::String& value);
     /// Begins a trace in the directory; an empty name ends it.
     void setTracePath(const QEL::String& directory);

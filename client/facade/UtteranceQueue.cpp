@@ -60,13 +60,16 @@ bool UtteranceQueue::isLeftOver() const {
 }
 
 bool UtteranceQueue::hasLeftOver() const {
-    if (!threadStarted_ || audio_ != AudioState::Off || utterances_.empty()) return false;
-    return isSoundLost_ || utterances_.back()->number <= left_ || !isDue();
+    if (!threadStarted_ || utterances_.empty()) return false;
+    if (isSoundLost_) return true;  // Though the recorder may take a moment to end.
+    return audio_ == AudioState::Off && (utterances_.back()->number <= left_ || !isDue());
 }
 
 bool UtteranceQueue::giveUpLeftOver() {
     const std::lock_guard lock(mutex_);
-    if (!hasLeftOver()) return false;
+    const bool isWaiting =
+        threadStarted_ && audio_ == AudioState::Off && !utterances_.empty() && !hasWork();
+    if (!isWaiting && !hasLeftOver()) return false;
     for (const auto& u : utterances_) u->decide(Fate::Unheard);
     lookAnew();
     return true;
@@ -106,6 +109,11 @@ void UtteranceQueue::setLoaded(Loaded loaded) {
     loaded_ = loaded == Loaded::Recognizer && !isNeeded ? Loaded::Grammar : loaded;
     early_ = begun_;
     lookAnew();
+}
+
+bool UtteranceQueue::canRecognizeHere() const {
+    const std::lock_guard lock(mutex_);
+    return isWanted_ && loaded_ >= Loaded::Recognizer && (utterances_.empty() || isForHere());
 }
 
 bool UtteranceQueue::advance(LinkEvent event) {

@@ -52,10 +52,11 @@ public:
     /// Cancels all utterances that have begun, and those that the segmenter finds only when the
     /// audio ends.
     void cancel();
-    /// Whether no sound comes any more, and all that was said was for a server that was lost, left
-    /// or not found, or waits until there is somebody to hear it.
+    /// Whether no sound comes any more that will be heard, and all that was said was for a server
+    /// that was lost, left or not found, or waits until there is somebody to hear it.
     bool isLeftOver() const;
-    /// Gives all that is left over a result without words. Returns whether anything was.
+    /// Gives all that is left over, or waits for the first server, a result without words. Returns
+    /// whether anything was.
     bool giveUpLeftOver();
     /// Whether the server was lost. What was being said then, and what the same recording still
     /// brings, is not recognised.
@@ -75,7 +76,8 @@ public:
     bool isLoaded() const { return loaded_ != Loaded::Nothing; }
     /// Whether an utterance that begins now may be recognised by anybody.
     bool isAudioWanted() const { return isWanted_ || isLinked(); }
-    bool canRecognizeHere() const { return isWanted_ && loaded_ >= Loaded::Recognizer; }
+    /// Whether the recognizer can hear the current utterance. Not while that waits for a grammar.
+    bool canRecognizeHere() const;
     /// Whether words can be heard by a server only.
     bool needsServer() const { return isWanted_ && loaded_ < Loaded::Recognizer; }
     bool lacksTarget() const { return isWanted_ && !isLoaded() && !isLinked(); }

@@ -276,6 +276,11 @@ TEST(AudioInputTest, RecordsOneUtterance) {
         orvSetMode(host.handle, 0);
         orvSetSamplesPerSec(host.handle, rate);
         host.facade().setAutoPauseEnabled(true);
+        host.onEvent([&](const Seen& s) {
+            if (s.state == ORV_UTTERANCE_ENDED) {
+                EXPECT_FALSE(orvIsActive(host.handle));
+            }
+        });
         ASSERT_EQ(orvResume(host.handle), 1) << host.log();
         host.waitFor(ORV_RESULT_ACCEPTED);
         const std::vector<Seen> events = host.waitFor(ORV_RECORDER_SUSPENDED);

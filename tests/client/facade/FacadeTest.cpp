@@ -230,6 +230,8 @@ TEST(FacadeTest, AnswersOutliveWhatTheyTell) {
     facade.setSegmenterType(first.c_str());
     const char* const device = facade.getDeviceName(-1);
     const char* const segmenter = facade.getSegmenterType();
+    const char* const properties = facade.getProperties();
+    facade.setProperties("completeTimeout=soon");
     facade.setDeviceName(second.c_str());
     facade.setSegmenterType(second.c_str());
     // The log of a recording contains messages of the segmenter, too.
@@ -241,6 +243,7 @@ TEST(FacadeTest, AnswersOutliveWhatTheyTell) {
     EXPECT_NE(directory.read("recording.dat").find(second), std::string::npos);
     EXPECT_EQ(device, first);
     EXPECT_EQ(segmenter, first);
+    EXPECT_THAT(properties, HasSubstr("completeTimeout=30000"));
     EXPECT_EQ(facade.getDeviceName(-1), second);
 }
 

@@ -983,6 +983,43 @@ TEST_F(LeftOverTest, canBeGivenUp) {
     }
 }
 
+// The host hears of the loss while the recorder is still ending.
+TEST_F(ServerTest, losesWhatWaitsWhenTheHostGivesUpAtOnce) {
+    const QEL::TempDir directory;
+    const std::string sound = burstFor48kHz();
+    const SilentDevice microphone(directory.write("bursts.raw", sound + sound + sound));
+    const std::function<int()> commands[] = {
+        [&] { return orvCancelRecognizing(host_.handle); },
+        [&] { return orvPause(host_.handle, 1, 0); },
+        [&] { return orvDisconnect(host_.handle); },
+    };
+    for (const auto& giveUp : commands) {
+        SCOPED_TRACE(&giveUp - commands);
+        Server first, second;
+        std::promise<void> isAllSaid;
+        first.onFrame([&](Connection& c, const std::string& f) {
+            if (f[0] != 12) return Server::answer(c, f);
+            isAllSaid.get_future().wait();
+            return false;
+        });
+        std::promise<int> answer;
+        int endN = 0;
+        host_.onEvent([&](const Seen& s) {
+            if (s.state == ORV_UTTERANCE_ENDED && ++endN == 3) isAllSaid.set_value();
+            if (s.state == ORV_CANNOT_RECEIVE) answer.set_value(giveUp());
+        });
+        ASSERT_TRUE(connect(first.name()));
+        ASSERT_EQ(orvResume(host_.handle), 1) << host_.log();
+        EXPECT_EQ(answer.get_future().get(), 1) << host_.log();
+        host_.onEvent(nullptr);
+        ASSERT_TRUE(connect(second.name()));
+        ASSERT_EQ(host_.facade().feedDataResume(false, 1, 1), 1) << host_.log();
+        ASSERT_EQ(host_.facade().feedDataPause(false, true), 1);
+        EXPECT_EQ(Host::count(host_.events(), ORV_RESULT_ACCEPTED), &giveUp - commands + 1);
+        orvDisconnect(host_.handle);
+    }
+}
+
 // Some hosts always disconnect before they connect again. Their users have to say it again.
 TEST_F(LeftOverTest, hasItsResultsWhenTheHostDisconnects) {
     leaveSomething(4);

@@ -47,7 +47,9 @@ TEST(UtteranceQueue, waitsForTheFirstGrammar) {
     queue.finishCurrent();
     EXPECT_EQ(queue.getHearer(), Hearer::Awaited);
     EXPECT_FALSE(queue.isRecognizing()) << "else the grammars would be postponed";
+    EXPECT_FALSE(queue.canRecognizeHere()) << "a server that heard it may be lost just now";
     queue.setLoaded(Loaded::Grammar);
+    EXPECT_TRUE(queue.canRecognizeHere());
     EXPECT_EQ(queue.getHearer(), Hearer::Recognizer);
     EXPECT_TRUE(queue.isRecognizing());
     queue.setLoaded(Loaded::Recognizer);
@@ -75,6 +77,18 @@ TEST(UtteranceQueue, letsNobodyWaitForAServer) {
     const auto start = std::chrono::steady_clock::now();
     queue.waitWhileRecognizing(5000);
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(4));
+}
+
+// Else the next server would hear it after all.
+TEST(UtteranceQueue, givesUpWhatWaitsForTheFirstServer) {
+    UtteranceQueue queue;
+    queue.setThreadStarted(true);
+    EXPECT_FALSE(queue.giveUpLeftOver());
+    queue.advance(LinkEvent::ConnectAsked);
+    say(queue);
+    EXPECT_EQ(queue.getHearer(), Hearer::Awaited);
+    EXPECT_TRUE(queue.giveUpLeftOver());
+    EXPECT_EQ(queue.getHearer(), Hearer::Nobody);
 }
 
 // A host may begin anew as soon as it sees the loss, and that sound isn't lost.
