@@ -248,9 +248,11 @@ Backgrounds::Backgrounds(const std::vector<Voice>& people, const std::string& da
         makers.emplace_back(makeSounds);
         makers.emplace_back(makeHum);
     }
-    for (double slope : {0.0, 0.4, 0.8, 1.2, 1.6, 2.0}) {
-        makers.emplace_back(
-            [slope](Chance& chance) { return makeHiss(slope, chance.isOneOf(0.5f), chance); });
+    // Fans, rain and microphones hiss like this, so there is much of it.
+    for (int i = 0; i < 24; ++i) {
+        makers.emplace_back([i](Chance& chance) {
+            return makeHiss(0.4 * (i % 6), chance.isOneOf(0.25f), chance);
+        });
     }
     for (int i = 0; i < 24; ++i) makers.emplace_back(makeRush);
     ends_.push_back(makers.size());

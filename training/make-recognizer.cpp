@@ -257,9 +257,9 @@ void install(const training::Lexicon& lexicon, const training::Lexicon& moreWord
     // The three values are for fast, normal and thorough recognition. With the first value of all
     // beams, there are a quarter more errors in the phrases of unknown speakers; with the last one
     // hardly fewer.
-    config->setBeamWidthRange({150, 170, 220});
-    config->setWordBeamWidthRange({126, 135, 160});
-    config->setHeapBeamWidthRange({105, 111, 135});
+    config->setBeamWidthRange({150, 168, 220});
+    config->setWordBeamWidthRange({126, 134, 160});
+    config->setHeapBeamWidthRange({105, 110, 135});
     // With some hundred phrases, many words end in the same frame, and many phrases continue with
     // the same word. With half of both numbers, there are a tenth more errors with unknown
     // speakers; with twice as many, noise takes a seventh more time.
