@@ -55,8 +55,8 @@ inline Ref<RecognizerContextDictation> makeDictation(RecognizerSync* recognizer,
     // Free text always fits better than a phrase of a grammar that is active beside it.
     config->acousticScoreFactor = 1.15f;
     // The three values are for fast, normal and thorough recognition.
-    config->setBeamWidthRange({72, 92, 115});
-    config->setWordBeamWidthRange({51, 64, 80});
+    config->setBeamWidthRange({72, 105, 125});
+    config->setWordBeamWidthRange({51, 72, 87});
     config->setHeapBeamWidthRange({30, 30, 40});
     // Higher numbers of paths and word ends take more time without better results.
     config->setHeapTopNRange({5, 8, 11});
