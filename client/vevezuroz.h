@@ -165,7 +165,7 @@ int orvSetResultEvent(void* handle, OrvResultEvent callback, void* user,
    '-' and '_' before ".tn". Speakers' profiles are kept in "profiles" beside it, which must hold
    "__root.rcd" or be writable, unless `OrvDsrsRecognizer::setProfilePathName` chose another
    directory before. Recognizers that are loaded later use the same directory. Refuses while another
-   recognizer is loaded. Unpacked with `gunzip`, "en.tn" takes 4.5 MB in place of 2.1, and a board's
+   recognizer is loaded. Unpacked with `gunzip`, "en.tn" takes 4.8 MB in place of 2.3, and a board's
    processor has half the work to load it. Where memory is short, or several recognizers come and
    go, start the program with the environment variable MALLOC_ARENA_MAX=1: else each thread keeps
    memory of its own. */
