@@ -290,15 +290,15 @@ void FileSystem::replaceFile(const String& path, const std::function<void(IOutpu
     const FileLock lock(osPath(temporary));
     try {
         removeAbandonedFiles(osPath(directory), osPath(temporary));
-        if (::stat(osPath(target).c_str(), &old) == 0) {
-            // Else a user couldn't read a private file any more that a service of root has changed.
-            (void)!::fchown(lock.getFile(), old.st_uid, old.st_gid);
-            (void)!::fchmod(lock.getFile(), old.st_mode & 07777);
-        }
+        const bool isReplaced = ::stat(osPath(target).c_str(), &old) == 0;
+        if (isReplaced) (void)!::fchmod(lock.getFile(), old.st_mode & 07777);
         const Ref<FileOutputStream> file =
             FileOutputStream::construct(temporary, FileOutputStream::TRUNCATE);
         write(file.get());
         file->close();
+        // Else a user couldn't read a private file any more that a service of root has changed. Not
+        // before: in "/tmp", not even root may open the file of somebody else to write it.
+        if (isReplaced) (void)!::fchown(lock.getFile(), old.st_uid, old.st_gid);
         // The bytes must be on the disk before the file is renamed. Else a power failure could
         // leave the new name without them.
         if (!syncToDisk(osPath(temporary)) || !rename(temporary, target)) {

@@ -98,7 +98,15 @@ TEST(FileSystem, replacesFilesWholeOrNotAtAll) {
     const auto write = [](const char* text) {
         return [=](IOutputStream* out) { out->write(text, 3); };
     };
-    FileSystem::replaceFile(path, write("new"));
+    FileSystem::replaceFile(path, [&](IOutputStream* out) {
+        for (const auto& entry : std::filesystem::directory_iterator(dir.path())) {
+            struct stat status {};
+            if (!entry.path().filename().string().starts_with(".unfinished-")) continue;
+            ASSERT_EQ(::stat(entry.path().c_str(), &status), 0);
+            EXPECT_EQ(status.st_uid, ::geteuid()) << "in /tmp, root couldn't write it";
+        }
+        out->write("new", 3);
+    });
     EXPECT_EQ(dir.read("a.txt"), "new");
     FileSystem::replaceFile((dir / "link").c_str(), write("two"));
     EXPECT_EQ(dir.read("a.txt"), "two");
