@@ -70,8 +70,8 @@ inline Ref<RecognizerContextDictation> makeDictation(RecognizerSync* recognizer,
         "dictation", dictionary.get(), nullptr, Ref(new FsmHybrid(lm.get())).get(), nullptr,
         recognizer->getDefaultRejectionModel().get(), config.get(), recognizer));
     context->setLookaheadLmWeight(config->lmWeight);
-    // About every fifth word is wrong, and the right one is often among the alternatives, so make
-    // these available.
+    // About every second word of strangers is wrong, and the right one is often among the
+    // alternatives, so make these available.
     context->setConfidenceGraphGenerator(recognizer->getDefaultConfidenceGraphGenerator().get());
     return context;
 }
