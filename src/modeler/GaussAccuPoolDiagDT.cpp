@@ -1,7 +1,6 @@
 #include "modeler/GaussAccuPoolDiagDT.h"
 
 #include <climits>
-#include <cmath>
 
 #include "base/Exception.h"
 #include "base/Log.h"

@@ -97,8 +97,6 @@ Ref<GaussAccuPool> GaussPoolDiag::createAccusForDT(bool cancelStats) {
 
 // Estimation
 
-void GaussPoolDiag::mle(GaussAccuPool*, double, double) { disabled("GaussPoolDiag::mle"); }
-
 void GaussPoolDiag::ebwEst(GaussAccuPoolDiagDT*, double, double, double, double,
                            const Ref<GaussPool>&) {
     disabled("GaussPoolDiag::ebwEst");

@@ -34,7 +34,6 @@ public:
 
     void split(const Vector<unsigned short>& flags, unsigned int n, double lo, double hi,
                bool oneDim) override;
-    void mle(GaussAccuPool* accus, double minMass, double varFloor) override;
     void mleModel(GaussAccuPool* accus, int first, unsigned int count, double minMass,
                   double varFloor) override;
     void ebwEst(GaussAccuPoolDiagDT* accus, double a, double b, double c, double d,

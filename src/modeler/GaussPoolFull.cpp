@@ -3,7 +3,7 @@
 #include <cmath>
 
 #include "base/Exception.h"
-#include "modeler/Disabled.h"
+#include "base/Log.h"
 #include "modeler/GaussAccuPoolFull.h"
 
 namespace QEL {
@@ -79,24 +79,9 @@ void GaussPoolFull::copySlot(int to, const GaussPoolMean& source, int g) {
 
 Ref<GaussAccuPool> GaussPoolFull::createAccus() { return new GaussAccuPoolFull(this); }
 
-Ref<GaussAccuPool> GaussPoolFull::createAccusForDT(bool) {
-    QEL_THROW(NotImplementedException, nullptr);
-}
-
 // Estimation
 
 void GaussPoolFull::split(const Vector<unsigned short>&, unsigned int, double, double, bool) {
-    QEL_THROW(NotImplementedException, nullptr);
-}
-
-void GaussPoolFull::mle(GaussAccuPool*, double, double) { disabled("GaussPoolFull::mle"); }
-
-void GaussPoolFull::mleModel(GaussAccuPool*, int, unsigned int, double, double) {
-    disabled("GaussPoolFull::mleModel");
-}
-
-void GaussPoolFull::ebwEst(GaussAccuPoolDiagDT*, double, double, double, double,
-                           const Ref<GaussPool>&) {
     QEL_THROW(NotImplementedException, nullptr);
 }
 
