@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "filter/IResult.h"
 #include "filter/ResultFilter.h"
 

@@ -11,10 +11,8 @@
 // judge. Words and settings are those of DATA and of this program.
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <cstdio>
-#include <cstdlib>
 #include <filesystem>
 #include <map>
 #include <numbers>

@@ -2,7 +2,6 @@
 // the folder that data/get-sounds filled and the one of the models (client/models).
 
 #include <algorithm>
-#include <atomic>
 #include <bit>
 #include <cmath>
 #include <cstdint>

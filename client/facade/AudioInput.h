@@ -1,7 +1,6 @@
 #pragma once
 
 #include <atomic>
-#include <memory>
 
 #include "client/facade/Devices.h"
 #include "client/facade/FacadeState.h"

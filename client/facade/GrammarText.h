@@ -1,7 +1,5 @@
 #pragma once
 
-#include <string>
-
 #include "base/IInputStream.h"
 #include "base/IReader.h"
 

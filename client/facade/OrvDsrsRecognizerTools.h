@@ -1,7 +1,5 @@
 #pragma once
 
-#include <string>
-
 #include "base/CharSet.h"
 #include "base/StringBuffer.h"
 #include "fsm/IGraphIterator.h"

@@ -1,6 +1,5 @@
 #include "client/facade/ResultTextFilter.h"
 
-#include <algorithm>
 #include <vector>
 
 #include "base/Array.h"

@@ -1,7 +1,6 @@
 #include "client/facade/SpeakerRecognition.h"
 
 #include <algorithm>
-#include <cstdint>
 
 #include "audio/SampleStreamBuffer.h"
 #include "base/Exception.h"

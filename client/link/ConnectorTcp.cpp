@@ -1,7 +1,5 @@
 #include "client/link/ConnectorTcp.h"
 
-#include <algorithm>
-
 #include "client/link/FrameTag.h"
 
 namespace ORV {

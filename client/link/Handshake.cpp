@@ -1,7 +1,6 @@
 #include "client/link/Handshake.h"
 
 #include <algorithm>
-#include <cctype>
 #include <charconv>
 #include <limits>
 #include <string_view>

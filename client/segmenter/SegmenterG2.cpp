@@ -2,7 +2,6 @@
 
 #include <cmath>
 #include <cstdint>
-#include <cstring>
 
 #include "client/runtime/Settings.h"
 #include "client/segmenter/SampleData.h"

@@ -1,5 +1,4 @@
 #include <charconv>
-#include <cstdint>
 
 #include "client/runtime/Settings.h"
 #include "client/segmenter/SegmenterG3.h"

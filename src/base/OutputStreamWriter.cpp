@@ -1,7 +1,6 @@
 #include "base/OutputStreamWriter.h"
 
 #include <cstdio>
-#include <cstring>
 
 #include "base/UtfPackage.h"
 

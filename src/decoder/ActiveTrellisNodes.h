@@ -1,7 +1,5 @@
 #pragma once
 
-#include <algorithm>
-
 #include "base/Array.h"
 #include "decoder/TrellisHmm.h"
 

@@ -1,7 +1,5 @@
 #include "hmm/LabelItemIterator.h"
 
-#include <algorithm>
-
 #include "base/Exception.h"
 #include "base/Log.h"
 

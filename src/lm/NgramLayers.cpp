@@ -1,6 +1,5 @@
 #include "lm/NgramLayers.h"
 
-#include <algorithm>
 #include <cstdint>
 
 #include "base/MemoryReport.h"

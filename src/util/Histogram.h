@@ -1,7 +1,5 @@
 #pragma once
 
-#include <algorithm>
-
 #include "base/FixedPointNumber.h"
 #include "base/IWriter.h"
 #include "base/ObjectInputStream.h"

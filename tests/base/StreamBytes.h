@@ -2,7 +2,6 @@
 
 #include <string>
 #include <string_view>
-#include <type_traits>
 
 #include "base/IOutputStream.h"
 #include "base/MemoryInputStream.h"

@@ -1,5 +1,3 @@
-#include <fstream>
-
 #include "Expect.h"
 #include "Trees.h"
 #include "base/CharSetProvider.h"

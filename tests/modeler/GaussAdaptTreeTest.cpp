@@ -1,7 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <cmath>
-
 #include "base/Exception.h"
 #include "base/ProgressIndicator.h"
 #include "base/StreamBytes.h"

@@ -1,7 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <cmath>
-
 #include "base/StreamBytes.h"
 #include "modeler/GaussAccuPoolDiag.h"
 #include "modeler/GaussAccuPoolRad.h"

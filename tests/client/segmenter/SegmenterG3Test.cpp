@@ -1,7 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <memory>
-
 #include "base/TempDir.h"
 #include "client/segmenter/SegmenterG3.h"
 #include "client/segmenter/Utterances.h"
