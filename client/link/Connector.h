@@ -112,7 +112,8 @@ public:
     /// Whether an IPv4 address, in network byte order, belongs to a private network.
     static bool checkPrivateAddress(unsigned int address);
     static bool checkPrivateHostName(const char* name);
-    /// A server name for the log, with `***` in place of the credentials.
+    /// A server name, or another value of the host's, for the log: with `***` in place of the
+    /// credentials.
     static std::string maskCredentials(const char* serverName);
 
 protected:
