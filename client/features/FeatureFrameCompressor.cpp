@@ -192,16 +192,17 @@ int FeatureFrameCompressor::decompress(const char* in, char* featuresOut, char* 
     auto* const out = reinterpret_cast<unsigned char*>(featuresOut);
     const bool isFirst = !decoderStarted_;
     decoderStarted_ = true;
-    pitchByteCount_ = 0;
+    featureByteCount_ = pitchByteCount_ = 0;
     if (!isModeUsable()) return 0;
 
+    featureByteCount_ = 4 * dimension_;
     int size;
     if (mode_ == 1) {
         size = decompressRange(bytes, out);
     } else if (mode_ == 2 && !isFirst) {
         size = decompressSteps(bytes, out);
     } else {
-        size = 4 * dimension_;
+        size = featureByteCount_;
         std::memcpy(out, bytes, static_cast<std::size_t>(size));
         if (mode_ == 2) {
             for (int i = 0; i < dimension_; ++i) {

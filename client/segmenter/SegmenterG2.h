@@ -38,13 +38,21 @@ public:
 
     // Lengths and widths are numbers of frames.
     void setSpeechStartMinLength(short frameCount);
+    short getSpeechStartMinLength() const { return speechStartMin_; }
     void setSpeechEndMinLength(short frameCount);
+    short getSpeechEndMinLength() const { return speechEndMin_; }
     void setSmoothingWidth(short width);
+    short getSmoothingWidth() const { return smoothingWidth_; }
     void setSmoothingWidth4mv(short width);
+    short getSmoothingWidth4mv() const { return smoothingWidth4mv_; }
     void setSmoothingWidth4noiseVolume(short width);
+    short getSmoothingWidth4noiseVolume() const { return smoothingWidth4noiseVolume_; }
     void setDecayThreshold100(short percentage);
+    short getDecayThreshold100() const { return decayThreshold100_; }
     void setNoisePoolSize(int frameCount);
+    int getNoisePoolSize() const { return noisePoolSize_; }
     void setNoiseLevelUpdateMVThreshold(int threshold);
+    int getNoiseLevelUpdateMVThreshold() const { return noiseLevelUpdateMVThreshold_; }
     /// Sets the noise level for which the thresholds were chosen.
     void setNoiseLevelBase(int level);
 

@@ -30,6 +30,7 @@ public:
     bool isWhitespace();
     void constructLexemeArray(Array<String>& out);
 
+    int getTokenType() const { return tokenType_; }
     String getLexeme() const { return lexeme_; }
     void setEolIsSignificant(bool value) { eolIsSignificant_ = value; }
 
