@@ -6,7 +6,6 @@
 #include <cmath>
 #include <condition_variable>
 #include <cstdlib>
-#include <fstream>
 #include <mutex>
 #include <random>
 #include <unsupported/Eigen/Polynomials>

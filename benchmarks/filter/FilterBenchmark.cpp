@@ -3,7 +3,6 @@
 #include <unicode/translit.h>
 
 #include <memory>
-#include <stdexcept>
 
 #include "filter/Filter.h"
 #include "filter/NumeralForms.h"

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <random>
-#include <string>
 #include <vector>
 
 /// The machines that both programs measure. This header is plain C++17, since OpenFst's headers

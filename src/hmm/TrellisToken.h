@@ -2,7 +2,6 @@
 
 #include <bit>
 #include <cstdint>
-#include <type_traits>
 
 #include "base/FixedPointNumber.h"
 #include "base/String.h"

@@ -1,7 +1,6 @@
 #include "modeler/StcAccu.h"
 
 #include <climits>
-#include <cmath>
 
 #include "base/Log.h"
 #include "modeler/StcMatrix.h"
