@@ -7,6 +7,7 @@
 #include "base/Exception.h"
 #include "base/MessageOf.h"
 #include "base/StreamBytes.h"
+#include "feature/FeatDither.h"
 #include "modeler/MixGaussDiagMap8Linear.h"
 #include "recognition/TessaronInit.h"
 
@@ -211,6 +212,26 @@ TEST_F(SpeakerRecognitionUbmTest, countsAudioAndClasses) {
               "No such speaker class: /child/");
     EXPECT_EQ(messageOf([&] { recognizer->getClassScore("/male/"); }),
               "Neither an enrollment nor a test is running.");
+}
+
+// The noise that front ends add to stillness may be like speech.
+TEST_F(SpeakerRecognitionUbmTest, hearsNoVoiceInStillness) {
+    const Ref<FeatDither> frontEnd(new FeatDither(feature.get(), 2, 100));
+    recognizer = new SpeakerRecognitionUbm("voices", makeUbm().get(), "/ubm/", "/sil/", String(),
+                                           String(), {}, frontEnd.get(), nullptr, nullptr, 0.0f);
+    const std::vector<Frame> stillness(200, {4, -4});
+    std::vector<Frame> frames(100, {8, 4});
+    frames.insert(frames.begin(), stillness.begin(), stillness.end());
+    recognizer->startEnrollment("Ada");
+    EXPECT_EQ(say(frames), 3000);
+    EXPECT_NEAR(recognizer->getEnrollmentLength(), 1000.0f, 20.0f);
+    recognizer->startTest({recognizer->stopEnrollment()});
+    say(frames);
+    EXPECT_NEAR(recognizer->getTestLength(), 1000.0f, 20.0f);
+    recognizer->startEnrollment("Eve");
+    say(stillness);
+    EXPECT_EQ(messageOf([&] { recognizer->stopEnrollment(); }),
+              "No speech to learn a voice from.");
 }
 
 TEST_F(SpeakerRecognitionUbmTest, refusesWhatDoesNotFit) {

@@ -4,6 +4,7 @@
 #include "base/Exception.h"
 #include "base/Log.h"
 #include "biometrics/SpeakerRecognitionUbm.h"
+#include "feature/FeatDither.h"
 #include "modeler/MixGaussDiagMap8Linear.h"
 
 namespace QEL {
@@ -24,6 +25,25 @@ float massOf(const MixGaussDiagAccu& accu, int gauss) {
 }
 
 float toReal(int value) { return static_cast<float>(value) * (1.0f / 65536.0f); }
+
+/// The stage to whose frames the front end adds noise. Null if it adds none.
+Ref<Feature> findSound(Feature& frontEnd) {
+    Array<Ref<Feature>> stages;
+    frontEnd.getFeatureDependencies(stages);
+    for (const Ref<Feature>& stage : stages) {
+        if (dynamicCast<FeatDither>(stage)) return stage->getSourceFeatures()[0];
+    }
+    return nullptr;
+}
+
+/// Whether hardly anything but the added noise can be heard, as between the words of many
+/// recordings. That is more like speech than like a quiet room: everybody would sound like a
+/// speaker who was enrolled with it.
+bool isStill(const FeatureFrame& sound) {
+    constexpr int kFaint = 5 << 16;
+    return std::all_of(sound.values(), sound.values() + sound.getValueN(),
+                       [](int x) { return -kFaint < x && x < kFaint; });
+}
 
 }  // namespace
 
@@ -106,6 +126,7 @@ int SpeakerRecognitionUbm::accumulateAudio(const String&, int ms, Array<Ref<Feat
                                            bool keepFrames) {
     const unsigned int limit =
         ms < 0 ? UINT_MAX : std::max(static_cast<unsigned int>(ms) / msPerFrame_, 1u);
+    const Ref<Feature> sound = findSound(*feature_);
     if (testing_) capTest();
     unsigned int readN = 0;
     while (readN < limit && feature_->nextFrame()) {
@@ -115,7 +136,7 @@ int SpeakerRecognitionUbm::accumulateAudio(const String&, int ms, Array<Ref<Feat
         }
         const float value = filterFeature_ ? toReal((*filterFeature_->getCurrentFrame())[0]) : 0.0f;
         ++readN;
-        if (value < filterThreshold_) {
+        if (value < filterThreshold_ || (sound && isStill(*sound->getCurrentFrame()))) {
             ++frameN_;
             continue;
         }
