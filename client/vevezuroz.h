@@ -100,7 +100,7 @@ typedef int ORV_RESULT_STATE;
 /* The bits of `orvSetMode`: what is recognized and what results have. At first RECOGNIZE, RESULTS,
    ALTERNATIVES, CONFIDENCES and TIMES are set. A change counts from the next utterance on. */
 enum {
-    ORV_MODE_RECOGNIZE = 0x1,        /* without it, utterances are only cut and logged */
+    ORV_MODE_RECOGNIZE = 0x1,        /* without it, utterances are only logged, as "dummy" */
     ORV_MODE_RESULTS = 0x2,          /* without it, each result reads "dummy" */
     ORV_MODE_ALTERNATIVES = 0x4,     /* other words that it may have been */
     ORV_MODE_CONFIDENCES = 0x8,      /* of each word */

@@ -63,12 +63,11 @@ bool RecognizerLoader::refuseSecondRecognizer() const {
 }
 
 bool RecognizerLoader::take(LoadedRecognizer& loaded, const String& directory) {
-    static constexpr const char* kProfiles = "create speaker manager";
     const char* failure = "create recognizer";
     try {
         const Ref<SampleStreamBuffer> probe(new SampleStreamBuffer(16000, 0));
         loaded.rate = loaded.recognizer->getSupportedFrameRate(probe.get());
-        failure = kProfiles;
+        failure = nullptr;
         state_.profiles.openStore(directory);
         failure = "allocate recognizer";
         loaded.findContexts();
@@ -80,11 +79,10 @@ bool RecognizerLoader::take(LoadedRecognizer& loaded, const String& directory) {
         state_.grammarNames.clear();
         state_.profiles.noteAdaptationTime(state_.engine.recognizer.get());
     } catch (...) {
-        state_.log.report("ERROR: can't ", failure, " [", MessageLog::currentMessage(), "]");
-        if (failure == kProfiles) {
-            state_.log.report("WARNING: can't use profiles in ", state_.profiles.getPath(),
-                              " [make it writable, copy __root.rcd from the recognizer's profiles "
-                              "there, or choose another directory by setProfilePathName]");
+        if (failure) {
+            state_.log.report("ERROR: can't ", failure, " [", MessageLog::currentMessage(), "]");
+        } else {
+            state_.profiles.reportUnusable();
         }
         forget();
         return false;
@@ -121,8 +119,7 @@ bool RecognizerLoader::loadSpeakerRecognizer(const char* fileName) {
         state_.engine.rate = state_.voices.getSamplesPerSec();
         state_.profiles.openStore(ComponentPath(name).directory);
     } catch (...) {
-        state_.log.report("ERROR: can't create speaker manager [", MessageLog::currentMessage(),
-                          "]");
+        state_.profiles.reportUnusable();
         unloadSpeakerRecognizer();
         return false;
     }

@@ -191,6 +191,7 @@ bool SpeakerRecognition::refuse(const char* action, const Task& task, bool needs
                                    : nullptr;
     if (!reason) return false;
     log_.report("ERROR: can't ", action, " [", reason, "]");
+    if (recognizer_) log_.report("WARNING: no sound [call it when the callback gets a result]");
     return true;
 }
 

@@ -32,7 +32,7 @@ int UserProfiles::setProfilePathName(const char* path, bool isLoaded) {
         openStore(recognizerDirectory_);
         return 1;
     } catch (...) {
-        log_.report("ERROR: can't create speaker manager [", MessageLog::currentMessage(), "]");
+        reportUnusable();
         store_.close();
         return 0;
     }
@@ -42,6 +42,13 @@ void UserProfiles::openStore(const String& directory) {
     recognizerDirectory_ = directory;
     if (!(path_.length() > 0)) path_ = directory + "/profiles";
     store_.open(path_);
+}
+
+void UserProfiles::reportUnusable() const {
+    log_.report("ERROR: can't create speaker manager [", MessageLog::currentMessage(), "]");
+    log_.report("WARNING: can't use profiles in ", path_,
+                " [make it writable, copy __root.rcd from the recognizer's profiles there, or "
+                "choose another directory by setProfilePathName]");
 }
 
 // The profile in use
