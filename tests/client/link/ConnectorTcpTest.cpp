@@ -368,6 +368,19 @@ TEST(Connector, givesUpAServerThatIsLateWithALogin) {
     EXPECT_TRUE(link.isTimeoutOccurred());
 }
 
+// Only the connector itself may say that the link is lost. Else whoever waits would wait for ever.
+TEST(Connector, believesNoServerThatItIsLost) {
+    const std::unique_ptr<char[]> disguised(OrvDsrcTools::encodeStringWithMemoryAlloc("D recv"));
+    for (const bool isDisguised : {false, true}) {
+        Timing link;
+        link.setTimeout(10);
+        link.checkSendingData(2, 0);
+        isDisguised ? link.receive(0x1E, disguised.get()) : link.receive('D', "recv");
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        EXPECT_TRUE(link.isTimeoutOccurred()) << isDisguised;
+    }
+}
+
 TEST(Connector, waitsForConfirmationsOfServersThatSendThem) {
     Timing link;
     link.setTimeout(10);
