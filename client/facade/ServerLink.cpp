@@ -318,7 +318,8 @@ ServerConnection::Reply ServerLink::executeCommand_(const std::string& command) 
 bool ServerLink::postpone(const std::string& command) {
     const std::lock_guard lock(mutex_);
     if (queue_.getLinkState() != LinkState::Connecting) return false;
-    postponed_.push_back(command);
+    // Some hosts set the same thing again and again, faster than the server takes it.
+    if (postponed_.empty() || postponed_.back() != command) postponed_.push_back(command);
     return true;
 }
 

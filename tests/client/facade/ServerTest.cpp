@@ -610,7 +610,7 @@ TEST_F(ServerTest, getsCommandsThatCameWhileItWasAsked) {
     broken.onFrame([](Connection&, const std::string&) { return false; });
     host_.onEvent([&](const Seen& s) {
         if (s.state != ORV_CONNECTED || server.connectionCount() > 0) return;
-        EXPECT_TRUE(orvSetMode(host_.handle, 1));
+        for (int i = 0; i < 3; ++i) EXPECT_TRUE(orvSetMode(host_.handle, 1));
         EXPECT_TRUE(orvSetGrammars(host_.handle, "b"));
     });
     ASSERT_TRUE(connect(broken.name(), "serverName2=" + server.name())) << host_.log();
