@@ -146,8 +146,9 @@ typedef void (*OrvResultEvent)(OrvResult* result, void* user);
    with `truncate`.
    Null when it failed, for which stderr has the reason. */
 void* orvInitialize(int multiThread, const char* characterTables, const char* messageLog);
-/* Drops all sound that isn't recognized yet, waits for the callback to end, and ends the threads.
-   After 1, the handle must not be used again; after 0, it is still valid. */
+/* Drops all sound that isn't recognized yet, though the words up to then may still be accepted.
+   Waits for the callback to end, and ends the threads. After 1, the handle must not be used again;
+   after 0, it is still valid. */
 int orvTerminate(void* handle);
 /* The version of this interface, which logs and servers are told. The package has another one,
    which CMake and pkg-config know. */
