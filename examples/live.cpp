@@ -78,7 +78,7 @@ int main(int argc, char** argv) {
     const bool isMicrophone = argc == 2 || !argv[2][std::strspn(argv[2], "0123456789")];
     if (isMicrophone) {
         if (argc > 2) orvSetDeviceId(handle, std::atoi(argv[2]));
-        std::puts("Quiet please, for a moment.");
+        std::puts("Quiet please, for a moment. Ctrl+C ends the program.");
     }
     // live.jsgf takes the commands from lamps.jsgf, which stays in memory.
     if (!orvLoadRecognizer(handle, argv[1]) || !orvSetGrammars(handle, "lamps.jsgf") ||
