@@ -24,8 +24,8 @@ std::string maskAddresses(std::string_view line) {
         begin = std::min(line.find_first_not_of(":/", begin), line.size());
         masked += line.substr(0, begin);
         line.remove_prefix(begin);
-        const std::string_view address =
-            line.substr(0, std::min(line.find_first_of(" \t\r\n"), line.find(":/")));
+        std::string_view address = line.substr(0, line.find(":/"));
+        address = address.substr(0, address.find_first_of(" \t\r\n"));
         const std::size_t at = address.rfind('@');
         if (at == address.npos) continue;
         // Passwords may have a '/', too. The path begins with one behind a host and its port.

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <chrono>
+
 #include "base/TempDir.h"
 #include "client/facade/MessageLog.h"
 
@@ -27,6 +29,18 @@ TEST(MessageLog, hidesPasswordsInAddressesAndNothingElse) {
         expected += std::string(c.written) + '\n';
     }
     EXPECT_EQ(directory.read("log"), expected);
+}
+
+// The text of a refused grammar is one line.
+TEST(MessageLog, writesLongLinesAtOnce) {
+    std::string line;
+    for (int i = 0; i < 50000; ++i) line += "a:/";
+    const QEL::TempDir directory;
+    const MessageLog log((directory / "log").c_str());
+    const auto start = std::chrono::steady_clock::now();
+    log.report(line);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+    EXPECT_EQ(directory.read("log"), line + '\n');
 }
 
 }  // namespace
