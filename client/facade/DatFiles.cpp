@@ -26,7 +26,7 @@ std::string DatSettings::toText() const {
     };
     add("recognizerFileName", recognizerFileName);
     add("speakerRecognizerFileName", speakerRecognizerFileName);
-    add("grammarFileNames", grammarFileNames);
+    add("grammarFileNames", MessageLog::maskAddresses(grammarFileNames));
     add("speedVsAccuracy", decimalText(speedVsAccuracy));
     add("confidenceLevel", decimalText(confidenceLevel));
     add("completeTimeout", std::to_string(completeTimeout));

@@ -31,6 +31,7 @@ TEST_F(AudioLogsTest, keepsEachUtteranceAndRecording) {
     orvSetAudioLogFormat(host_.handle, 1);
     orvSetRecordingAudioLogFileName(host_.handle, "a.b%xyz%_%rcnt%_50%%");
     orvSetRecordingAudioLogFormat(host_.handle, 1);
+    orvSetGrammars(host_.handle, "http://user:secret@host/a.abnf");
     const std::vector<short> samples = burst();
     const std::string pcm(reinterpret_cast<const char*>(samples.data()), 2 * samples.size());
     hear(samples);
@@ -38,6 +39,7 @@ TEST_F(AudioLogsTest, keepsEachUtteranceAndRecording) {
     EXPECT_EQ(directory_.read("a.b_00001_50%.wav").substr(44), pcm);
     const std::string dat = directory_.read("a.b_00001_50%.dat");
     EXPECT_EQ(dat.find("# encoding=UTF-8\r\n# recognizerFileName=\r\n"), 0u);
+    EXPECT_NE(dat.find("\r\n# grammarFileNames=http://***@host/a.abnf\r\n"), dat.npos) << dat;
     EXPECT_NE(dat.find("    0.000     3.000 \"A "), dat.npos) << dat;
     EXPECT_EQ(directory_ / "seg00001.wav", orvGetSegmentedAudioLogFileName(host_.handle));
     const std::string body = host_.events().back().body;
