@@ -219,8 +219,8 @@ TEST_F(SpeakerRecognitionUbmTest, hearsNoVoiceInStillness) {
     const Ref<FeatDither> frontEnd(new FeatDither(feature.get(), 2, 100));
     recognizer = new SpeakerRecognitionUbm("voices", makeUbm().get(), "/ubm/", "/sil/", String(),
                                            String(), {}, frontEnd.get(), nullptr, nullptr, 0.0f);
-    const std::vector<Frame> stillness(200, {4, -4});
-    std::vector<Frame> frames(100, {8, 4});
+    const std::vector<Frame> stillness(200, {8, -8});
+    std::vector<Frame> frames(100, {10, 4});
     frames.insert(frames.begin(), stillness.begin(), stillness.end());
     recognizer->startEnrollment("Ada");
     EXPECT_EQ(say(frames), 3000);

@@ -40,7 +40,8 @@ Ref<Feature> findSound(Feature& frontEnd) {
 /// recordings. That is more like speech than like a quiet room: everybody would sound like a
 /// speaker who was enrolled with it.
 bool isStill(const FeatureFrame& sound) {
-    constexpr int kFaint = 5 << 16;
+    // Pauses may waver by four, which the front end nearly doubles. Quiet speech is louder.
+    constexpr int kFaint = 9 << 16;
     return std::all_of(sound.values(), sound.values() + sound.getValueN(),
                        [](int x) { return -kFaint < x && x < kFaint; });
 }
