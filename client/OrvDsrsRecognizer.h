@@ -300,10 +300,11 @@ public:
     /// above 0.5, it is rather this speaker than somebody else. This is no lock: with
     /// "speakers.tn.gz", 3 of 100 sentences and 6 of 100 single words by strangers get such a
     /// score. If the voice was learnt in loud noise, it is a third of them, and with some
-    /// microphones most. A product should find its own threshold with its own recordings. Enroll
-    /// ten words or more, some of them later than others; otherwise many utterances of the speaker
-    /// are refused. Voices that were learnt with another "speakers.tn.gz" are refused, and the
-    /// message log tells that: enroll them anew.
+    /// microphones most. So it is with 8,000 samples a second, and, while no recognizer for words
+    /// is loaded, with single words amid a second of noise. A product should find its own threshold
+    /// with its own recordings. Enroll ten words or more, some of them later than others; otherwise
+    /// many utterances of the speaker are refused. Voices that were learnt with another
+    /// "speakers.tn.gz" are refused, and the message log tells that: enroll them anew.
     int verify(float* score, float* rawScore, const char* timeRanges);
     /// Does the same for several speakers, with their profiles as `saveProfile` has stored them.
     /// The one with the lowest raw score is speaking. If `names` is null and `profileN` the same as
