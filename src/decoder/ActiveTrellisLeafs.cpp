@@ -7,14 +7,8 @@ ActiveTrellisLeafs::Leaf& ActiveTrellisLeafs::add(int leaf, int mpx, int fastMat
     if (size_ == slots_.size()) slots_.pushBack(leafs_.pushBack(Leaf()));
     const int slot = slots_[size_++];
     Leaf& added = leafs_[slot];
-    added.leaf = leaf;
-    added.mpx = mpx;
-    added.fastMatchIndex = fastMatchIndex;
-    added.bestScore = WORSTSCORE;
-    added.followers = 0;
-    added.paths = paths;
-    added.items.resize(0);
-    added.tokens.resize(0);
+    // Takes no memory over, or each slot would in time have as much as the largest leaf needs.
+    added = {.leaf = leaf, .mpx = mpx, .fastMatchIndex = fastMatchIndex, .paths = paths};
     if (2 * size_ > places_.size()) {
         listPlaces();
     } else {

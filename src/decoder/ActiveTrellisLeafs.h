@@ -91,7 +91,7 @@ private:
     void listPlaces();
 
     Array<Leaf> leafs_;
-    // First the slots of the active leaves, then free ones, which keep their memory.
+    // First the slots of the active leaves, then free ones.
     Array<int> slots_;
     int size_ = 0;
     Array<Place> places_;  // A hash table, of which at least half is free.

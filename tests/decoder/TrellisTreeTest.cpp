@@ -666,7 +666,7 @@ TEST(ActiveTrellisLeafs, findsThoseThatAreKept) {
             if (leafs.find(leaf)) continue;
             EXPECT_EQ(std::count(expected.begin(), expected.end(), leaf), 0);
             ActiveTrellisLeafs::Leaf& added = leafs.add(leaf, 0, 0, nullptr);
-            EXPECT_TRUE(added.items.empty() && added.tokens.empty());
+            EXPECT_EQ(added.items.capacity() + added.tokens.capacity(), 0);
             added.items.pushBack({.cost = ModelScore(leaf)});
             expected.push_back(leaf);
         }
