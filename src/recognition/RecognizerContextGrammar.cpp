@@ -265,6 +265,12 @@ Ref<DecoderBase> RecognizerContextGrammar::getDecoder() {
     return tree_.newDecoder(fsmGrammarSet_.get(), fsmGrammarSet_.get(), *config_);
 }
 
+void RecognizerContextGrammar::dropTransientObjects() {
+    ensureInactive();
+    tree_.drop();
+    fsmGrammarSet_ = nullptr;
+}
+
 // --- Results
 
 Ref<IRuleParse> RecognizerContextGrammar::getRuleParse() const {

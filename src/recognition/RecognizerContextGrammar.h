@@ -33,6 +33,7 @@ public:
     int getFurtherFrameN() const override {
         return tree_.get() ? FrameLimits::getFurtherFrameN(*tree_.get()) : 0;
     }
+    void dropTransientObjects() override;
     void setSpeedVsAccuracy(float value) override;
 
     Ref<IGrammarSet> getGrammarSet() const override { return grammarSet_; }

@@ -131,6 +131,7 @@ TEST_F(RecognizerContextGrammarTest, noticesWhateverChangesWhatItMayHear) {
         {"rule off", [&] { other->setEnabled("main", false); }, true},
         {"grammar", [&] { context->createAlignmentGrammar("third", "two"); }, true},
         {"set", [&] { context->setGrammarSet(set.get()); }, true},
+        {"reset, which frees memory", [&] { recognizer->resetState(); }, true},
     };
     for (const auto& step : cases) {
         context->setActive(false);
