@@ -18,8 +18,9 @@ void followSpeaker(void* handle);
    mu-law or A-law samples, or have a name like "*.raw" and only contain 16-bit samples at 16 kHz.
    As with the microphone, each utterance has a result, and grammars can change in between. Leave a
    pause of a second between two commands: where noise fills it, both may share a result, in lines
-   of their own. After `orvInitialize` with `multiThread` 0, call `orvDecode` behind it, once for
-   each utterance. Returns 0 when the recording can't be used, and writes the reason to stderr. */
+   of their own. After `orvInitialize` with `multiThread` 0, call `orvDecode` for each utterance
+   before the next recording, whose sampling rate may drop them. Returns 0 when the recording can't
+   be used, and writes the reason to stderr. */
 int feedFile(void* handle, const char* path);
 
 /* Measures the noise in the room for a moment, in which nobody should speak. Call it before
