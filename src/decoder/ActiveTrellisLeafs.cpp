@@ -7,8 +7,17 @@ ActiveTrellisLeafs::Leaf& ActiveTrellisLeafs::add(int leaf, int mpx, int fastMat
     if (size_ == slots_.size()) slots_.pushBack(leafs_.pushBack(Leaf()));
     const int slot = slots_[size_++];
     Leaf& added = leafs_[slot];
-    // Takes no memory over, or each slot would in time have as much as the largest leaf needs.
-    added = {.leaf = leaf, .mpx = mpx, .fastMatchIndex = fastMatchIndex, .paths = paths};
+    // If slots kept the memory of large leaves, which are few, each would in time have as much as
+    // the largest one needs.
+    if (added.items.capacity() > kMostSpareItems) added = {};
+    added.leaf = leaf;
+    added.mpx = mpx;
+    added.fastMatchIndex = fastMatchIndex;
+    added.bestScore = WORSTSCORE;
+    added.followers = 0;
+    added.paths = paths;
+    added.items.resize(0);
+    added.tokens.resize(0);
     if (2 * size_ > places_.size()) {
         listPlaces();
     } else {

@@ -76,6 +76,7 @@ public:
 
 private:
     static constexpr int kNone = -1;
+    static constexpr int kMostSpareItems = 3;
     struct Place {
         int leaf;
         int slot = kNone;
@@ -91,7 +92,7 @@ private:
     void listPlaces();
 
     Array<Leaf> leafs_;
-    // First the slots of the active leaves, then free ones.
+    // First the slots of the active leaves, then free ones, which keep little memory.
     Array<int> slots_;
     int size_ = 0;
     Array<Place> places_;  // A hash table, of which at least half is free.

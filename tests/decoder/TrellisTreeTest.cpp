@@ -666,8 +666,9 @@ TEST(ActiveTrellisLeafs, findsThoseThatAreKept) {
             if (leafs.find(leaf)) continue;
             EXPECT_EQ(std::count(expected.begin(), expected.end(), leaf), 0);
             ActiveTrellisLeafs::Leaf& added = leafs.add(leaf, 0, 0, nullptr);
-            EXPECT_EQ(added.items.capacity() + added.tokens.capacity(), 0);
-            added.items.pushBack({.cost = ModelScore(leaf)});
+            EXPECT_TRUE(added.items.empty() && added.tokens.empty());
+            EXPECT_LT(added.items.capacity(), 4) << "memory of large leaves stays";
+            added.items.resize_(leaf % 8 + 1, {.cost = ModelScore(leaf)});
             expected.push_back(leaf);
         }
         const unsigned kept = random() % 4;
