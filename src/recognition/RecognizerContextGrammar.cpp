@@ -268,7 +268,6 @@ Ref<DecoderBase> RecognizerContextGrammar::getDecoder() {
 void RecognizerContextGrammar::dropTransientObjects() {
     ensureInactive();
     tree_.drop();
-    fsmGrammarSet_ = nullptr;
 }
 
 // --- Results

@@ -11,7 +11,7 @@
 namespace QEL {
 
 /// Recognises the phrases of rule grammars. What is built for an activation is kept until the
-/// grammars or the dictionary change.
+/// grammars or the dictionary change; a reset frees the tree of words, which is most of it.
 class RecognizerContextGrammar
     : public RecognizerContext,
       public IRecognizerContextGrammar,
