@@ -2,6 +2,7 @@
 
 #include <bit>
 #include <cstdint>
+#include <type_traits>
 
 #include "base/FixedPointNumber.h"
 #include "base/String.h"
