@@ -173,9 +173,9 @@ int orvSetResultEvent(void* handle, OrvResultEvent callback, void* user,
 int orvLoadRecognizer(void* handle, const char* file);
 /* Refuses without a recognizer. Ends recording. */
 int orvUnloadRecognizer(void* handle);
-/* Frees the memory that recognition keeps from one utterance to the next. What was learnt of the
-   speaker stays: `OrvDsrsRecognizer::resetProfile` removes that. Refuses while sound is recorded,
-   fed or recognized. */
+/* Frees the memory that recognition keeps from one utterance to the next, which then takes longer.
+   What was learnt of the speaker stays: `OrvDsrsRecognizer::resetProfile` removes that. Refuses
+   while sound is recorded, fed or recognized. */
 int orvResetRecognizer(void* handle);
 
 /* Sets the grammars, which tell what can be recognized: files or texts, in JSGF, ABNF or SRGS XML,

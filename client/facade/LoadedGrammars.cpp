@@ -385,7 +385,9 @@ void LoadedGrammars::reportMistakes(const IRuleGrammar& grammar, const String& s
         if (text.indexOf('{') < 0 || text.indexOf('}') >= 0) return;
         log_.report("WARNING: a tag goes on until the next '}' [is one missing?]: {", text);
     });
-    if (!hasPublicRule(grammar)) log_.report("WARNING: grammar has no public rule: ", source);
+    if (!hasPublicRule(grammar)) {
+        log_.report("WARNING: grammar has no public rule: ", source, " [make one public]");
+    }
 }
 
 /// Rules that the host has switched off stay so after their grammar was read again.
