@@ -1,6 +1,7 @@
 #include "client/features/DsrStreamBuffer.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstdint>
 #include <cstring>
 #include <string>

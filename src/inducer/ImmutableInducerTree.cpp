@@ -1,6 +1,7 @@
 #include "inducer/ImmutableInducerTree.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 #include "base/Exception.h"
 #include "base/Log.h"
