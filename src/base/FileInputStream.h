@@ -33,6 +33,7 @@ private:
     File file_;
     String path_;
     bool readsAhead_;
+    bool hasFailed_ = false;
     // Bytes that were read ahead for callers that take one at a time.
     std::unique_ptr<char[]> buffer_;
     int bufferBegin_ = 0;
