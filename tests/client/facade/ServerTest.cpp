@@ -18,6 +18,7 @@
 #include "client/recorder/SilentDevice.h"
 #include "client/runtime/OrvTools.h"
 #include "client/speex/SPEEXDecoderHeaderless.h"
+#include "examples/feed.h"
 
 namespace {
 
@@ -603,6 +604,17 @@ TEST_F(ServerTest, limitsUtterancesOnlyWhileItIsThere) {
     EXPECT_EQ(maxTime(), 5000);
     orvDisconnect(host_.handle);
     EXPECT_EQ(maxTime(), 5000);
+}
+
+TEST_F(ServerTest, getsNoMoreOfARecordingThanItTakes) {
+    Server server("320000");
+    ASSERT_TRUE(connect(server.name(), "serverAudioFormat=MSB"));
+    const QEL::TempDir directory;
+    std::string sound;
+    while (sound.size() < 15 * 32000) sound += recording("four-seven-two");
+    EXPECT_EQ(feedFile(host_.handle, directory.write("long.raw", sound).c_str()), 1);
+    EXPECT_EQ(Host::count(host_.events(), ORV_UTTERANCE_TOO_LONG), 1);
+    EXPECT_LE(server.audio().size(), 320000u);
 }
 
 TEST_F(ServerTest, getsCommandsThatCameWhileItWasAsked) {
